@@ -1,0 +1,144 @@
+// The kernel driver's adapter-info block, read and written by name. No other file knows an offset of it.
+#pragma once
+
+#include "ddi/types.h"
+
+#include <array>
+#include <cstddef>
+#include <cstring>
+#include <string_view>
+#include <type_traits>
+
+// The render-core family decides which core serves the adapter.
+enum class Family : uint32_t { Kin9 = 12, Kin11 = 15 };
+
+// One value of the block; some lie at odd offsets.
+template <class Value>
+struct AdapterField {
+    uint16_t byte;
+};
+
+// One flag of the block: a bit of the 32-bit word at a byte offset.
+struct AdapterBit {
+    uint16_t byte;
+    uint8_t bit;
+};
+
+struct AdapterInfo {
+    static constexpr uint32_t kQueriedSize = 4624;
+    alignas(8) std::array<std::byte, kQueriedSize + 8> bytes{};
+
+    template <class Value>
+    Value Get(AdapterField<Value> field) const {
+        Value value;
+        std::memcpy(&value, bytes.data() + field.byte, sizeof value);
+        return value;
+    }
+    template <class Value>
+    void Set(AdapterField<Value> field, std::type_identity_t<Value> value) {
+        std::memcpy(bytes.data() + field.byte, &value, sizeof value);
+    }
+
+    bool Has(AdapterBit flag) const { return Get(AdapterField<uint32_t>{flag.byte}) >> flag.bit & 1; }
+    void Set(AdapterBit flag, bool on = true) {
+        const AdapterField<uint32_t> word{flag.byte};
+        const uint32_t mask = 1u << flag.bit;
+        Set(word, on ? Get(word) | mask : Get(word) & ~mask);
+    }
+
+    template <class Record>
+    const Record* At(AdapterField<Record> field) const {
+        return reinterpret_cast<const Record*>(bytes.data() + field.byte);
+    }
+
+    std::string_view DriverKeyPath() const;
+    void SetDriverKeyPath(std::string_view path);
+    Family RenderCoreFamily() const;
+};
+
+namespace adapter_info {
+
+// --- identity ----------------------------------------------------------------------------------------------------
+inline constexpr uint32_t kRequestTagValue = 0xF6FE4;
+inline constexpr AdapterField<uint32_t> kRequestTag{4};  // written before the query
+inline constexpr AdapterField<std::array<char, 512>> kDriverKeyPath{8};
+inline constexpr AdapterField<std::array<std::byte, 48>> kPlatformRecord{520};
+inline constexpr AdapterField<uint32_t> kProductFamily{520};
+inline constexpr AdapterField<uint32_t> kRenderCoreFamily{532};
+inline constexpr AdapterField<uint32_t> kPlatformWord540{540};  // passed to an instrumentation tool
+inline constexpr AdapterField<std::byte> kFeatureTable{568};
+inline constexpr AdapterField<std::byte> kWorkaroundTable{788};
+inline constexpr AdapterField<std::byte> kSystemInfo{1497};
+inline constexpr AdapterField<RuntimeHandle> kRuntimeAdapter{4265};  // the driver's own copy of hRTAdapter
+inline constexpr AdapterField<uint32_t> kBusDeviceFunction{4480};    // one byte each
+
+// --- features ----------------------------------------------------------------------------------------------------
+inline constexpr AdapterBit kNoShaderDoubles{576, 8};
+inline constexpr AdapterBit kBindingTablePoolRequired{576, 19};
+inline constexpr AdapterBit kInterface20{620, 20};  // either bit offers interface 0xB0020
+inline constexpr AdapterBit kInterface20Also{620, 21};
+inline constexpr AdapterBit kNoDirectFlip{624, 31};
+inline constexpr AdapterBit kPipelineLevel10{640, 10};
+inline constexpr AdapterBit kPipelineLevel10_1{640, 11};
+inline constexpr AdapterBit kInterfaceB000A{640, 12};
+inline constexpr AdapterBit kPipelineLevel11{640, 13};  // also free-threaded creation
+inline constexpr AdapterBit kPipelineLevel11_1{640, 14};
+inline constexpr AdapterBit kThreadingLayer{640, 20};
+inline constexpr AdapterBit kHardwareBindingTables{640, 22};
+inline constexpr AdapterBit kStartRegister7300{640, 26};  // Kin11, with kStartRegister7300Also
+inline constexpr AdapterBit kNoStartRegister7308{640, 27};
+inline constexpr AdapterBit kAllUrbStagesAtStart{664, 24};
+inline constexpr AdapterBit kNv12Decode{672, 31};
+inline constexpr AdapterBit kYuy2Decode{676, 0};
+inline constexpr uint16_t kInterfaceWord = 728;
+inline constexpr AdapterBit kInterface23{kInterfaceWord, 5};
+inline constexpr AdapterBit kInterface24{kInterfaceWord, 6};
+inline constexpr AdapterBit kInterface25{kInterfaceWord, 7};
+inline constexpr AdapterBit kInterface26{kInterfaceWord, 8};
+inline constexpr AdapterBit kInterface27{kInterfaceWord, 9};
+inline constexpr AdapterBit kInterface28{kInterfaceWord, 10};
+inline constexpr AdapterBit kInterface29{kInterfaceWord, 11};
+inline constexpr AdapterBit kInterface2A{kInterfaceWord, 12};
+inline constexpr AdapterBit kInterface2B{kInterfaceWord, 13};
+inline constexpr AdapterBit kInterface2C{kInterfaceWord, 14};
+
+// --- workarounds -------------------------------------------------------------------------------------------------
+inline constexpr AdapterBit kTieredAdapter{788, 12};
+inline constexpr AdapterBit kModeZero{792, 20};
+inline constexpr AdapterBit kModeOne{792, 21};
+inline constexpr AdapterBit kKeepMappedOnRelease{796, 31};
+inline constexpr AdapterBit kL3ComputeBit9Off{800, 10};
+inline constexpr AdapterBit kDataFlushAroundL3{828, 0};
+inline constexpr AdapterBit kStartRegister7004Bit6{832, 31};
+inline constexpr AdapterBit kDummyMediaState{836, 3};
+inline constexpr AdapterBit kCaps136{852, 21};
+inline constexpr AdapterBit kSecondNullSurface{936, 24};
+inline constexpr AdapterBit kGatherPool{960, 25};
+inline constexpr AdapterBit kStartRegister7300Also{960, 27};
+inline constexpr AdapterBit kStartRegister7308{960, 28};
+inline constexpr AdapterBit kBaseAddressOn3D{992, 21};
+inline constexpr AdapterBit kForceShaderDoubles{1088, 24};
+
+// --- driver flags ------------------------------------------------------------------------------------------------
+inline constexpr AdapterBit kMetricsLayer{1469, 9};
+inline constexpr AdapterBit kLibrariesBesideDriver{1469, 10};
+
+// Flags and values without a place of their own in the kernel driver's layout; 0 is each one's default.
+inline constexpr uint16_t kFirstFreeByte = 4488;
+
+}  // namespace adapter_info
+
+inline std::string_view AdapterInfo::DriverKeyPath() const {
+    const auto* path = At(adapter_info::kDriverKeyPath);
+    return {path->data(), strnlen(path->data(), path->size())};  // the kernel driver may fill the field to its end
+}
+
+inline void AdapterInfo::SetDriverKeyPath(std::string_view path) {
+    std::array<char, 512> field{};
+    path.copy(field.data(), field.size());
+    Set(adapter_info::kDriverKeyPath, field);
+}
+
+inline Family AdapterInfo::RenderCoreFamily() const {
+    return static_cast<Family>(Get(adapter_info::kRenderCoreFamily));
+}

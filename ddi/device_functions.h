@@ -1,0 +1,59 @@
+// The device-function table of the runtime: declared from the one list in device_functions.def.
+#pragma once
+
+#include "ddi/pipeline_records.h"
+#include "ddi/resource_records.h"
+#include "ddi/types.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+#include <type_traits>
+
+struct D3D11DDI_DEVICEFUNCS {
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
+    result(DDI_CALL* pfn##name)(D3D10DDI_HDEVICE hDevice __VA_OPT__(, ) __VA_ARGS__);
+#include "ddi/device_functions.def"
+};
+
+inline constexpr uint32_t kDeviceFunctionCount = sizeof(D3D11DDI_DEVICEFUNCS) / sizeof(void*);
+static_assert(kDeviceFunctionCount == 176);
+
+// What the threading layer does with a call: write it to its ring, wait for an empty ring first, or run it at once.
+enum class LayerTreatment : uint8_t { Queued, Drained, Direct, Absent, Beyond };
+enum class AfterLoss : uint8_t { Stub, Stays };
+
+struct DeviceFunctionInfo {
+    std::string_view name;
+    uint8_t words;  // argument words that the callee removes
+    uint8_t since;  // low byte of the first interface version with the slot
+    LayerTreatment layer;
+    AfterLoss afterLoss;
+};
+
+inline constexpr DeviceFunctionInfo kDeviceFunctions[] = {
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
+    {"pfn" #name, words, since, LayerTreatment::layer, AfterLoss::loss},
+#include "ddi/device_functions.def"
+};
+
+// Counts the words of a function's arguments, as the callee will remove them.
+template <class Function>
+struct ArgumentWords;
+template <class Result, class... Arguments>
+struct ArgumentWords<Result(DDI_CALL*)(Arguments...)> {
+    static constexpr uint32_t value = (((sizeof(Arguments) + 3) / 4) + ...);
+};
+
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...)                    \
+    static_assert(offsetof(D3D11DDI_DEVICEFUNCS, pfn##name) == (slot) * sizeof(void*));        \
+    static_assert(ArgumentWords<decltype(D3D11DDI_DEVICEFUNCS::pfn##name)>::value == (words));
+#include "ddi/device_functions.def"
+
+// Interface versions: the low byte decides how long the tables are.
+inline constexpr uint32_t kInterface20 = 0xB0020;
+inline constexpr uint32_t kInterface22 = 0xB0022;
+inline constexpr uint32_t kInterface23 = 0xB0023;
+inline constexpr uint32_t kInterface25 = 0xB0025;
+inline constexpr uint32_t kInterface26 = 0xB0026;
+inline constexpr uint32_t kInterface27 = 0xB0027;

@@ -1,0 +1,125 @@
+// What the runtime offers a device beside the kernel driver: errors and bound state (core layer), and presentation.
+#pragma once
+
+#include "ddi/types.h"
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+// STATE_CALLBACK(index, name, kind, slot): the runtime answers by calling device function `slot`, at once.
+// A Range callback names the slots to send again; Count 0xFFFFFFFF asks for all of them.
+// clang-format off
+#define CORELAYER_CALLBACKS(ERROR_CALLBACK, STATE_CALLBACK, OTHER_CALLBACK) \
+    ERROR_CALLBACK(0,  SetError)                                \
+    STATE_CALLBACK(1,  StateVsConstBuf,            Range, 1)    \
+    STATE_CALLBACK(2,  StatePsSrv,                 Range, 2)    \
+    STATE_CALLBACK(3,  StatePsShader,              Plain, 3)    \
+    STATE_CALLBACK(4,  StatePsSampler,             Range, 4)    \
+    STATE_CALLBACK(5,  StateVsShader,              Plain, 5)    \
+    STATE_CALLBACK(6,  StatePsConstBuf,            Range, 13)   \
+    STATE_CALLBACK(7,  StateIaInputLayout,         Plain, 14)   \
+    STATE_CALLBACK(8,  StateIaVertexBuf,           Range, 15)   \
+    STATE_CALLBACK(9,  StateIaIndexBuf,            Plain, 16)   \
+    STATE_CALLBACK(10, StateGsConstBuf,            Range, 21)   \
+    STATE_CALLBACK(11, StateGsShader,              Plain, 22)   \
+    STATE_CALLBACK(12, StateIaPrimitiveTopology,   Plain, 23)   \
+    STATE_CALLBACK(13, StateVsSrv,                 Range, 26)   \
+    STATE_CALLBACK(14, StateVsSampler,             Range, 27)   \
+    STATE_CALLBACK(15, StateGsSrv,                 Range, 28)   \
+    STATE_CALLBACK(16, StateGsSampler,             Range, 29)   \
+    STATE_CALLBACK(17, StateOmRenderTargets,       Plain, 30)   \
+    STATE_CALLBACK(18, StateOmBlendState,          Plain, 33)   \
+    STATE_CALLBACK(19, StateOmDepthState,          Plain, 34)   \
+    STATE_CALLBACK(20, StateRsRastState,           Plain, 35)   \
+    STATE_CALLBACK(21, StateSoTargets,             Plain, 40)   \
+    STATE_CALLBACK(22, StateRsViewports,           Plain, 42)   \
+    STATE_CALLBACK(23, StateRsScissor,             Plain, 43)   \
+    OTHER_CALLBACK(24, DisableDeferredStagingResourceDestruction, void) \
+    STATE_CALLBACK(25, StateTextFilterSize,        Plain, 100)  \
+    STATE_CALLBACK(26, StateHsSrv,                 Range, 106)  \
+    STATE_CALLBACK(27, StateHsShader,              Plain, 107)  \
+    STATE_CALLBACK(28, StateHsSampler,             Range, 108)  \
+    STATE_CALLBACK(29, StateHsConstBuf,            Range, 109)  \
+    STATE_CALLBACK(30, StateDsSrv,                 Range, 110)  \
+    STATE_CALLBACK(31, StateDsShader,              Plain, 111)  \
+    STATE_CALLBACK(32, StateDsSampler,             Range, 112)  \
+    STATE_CALLBACK(33, StateDsConstBuf,            Range, 113)  \
+    OTHER_CALLBACK(34, PerformAmortizedProcessing, void)        \
+    STATE_CALLBACK(35, StateCsSrv,                 Range, 133)  \
+    STATE_CALLBACK(36, StateCsUav,                 Range, 141)  \
+    STATE_CALLBACK(37, StateCsShader,              Plain, 132)  \
+    STATE_CALLBACK(38, StateCsSampler,             Range, 134)  \
+    STATE_CALLBACK(39, StateCsConstBuf,            Range, 135)  \
+    OTHER_CALLBACK(40, Callback40,                 HRESULT, UINT value) \
+    OTHER_CALLBACK(41, Callback41,                 HRESULT, UINT value) \
+    OTHER_CALLBACK(42, ShaderCache42,              HRESULT, UINT, UINT, UINT, UINT, UINT) \
+    OTHER_CALLBACK(43, ShaderCache43,              HRESULT, UINT, UINT, UINT, UINT, UINT) \
+    OTHER_CALLBACK(44, ShaderCache44,              void)        \
+    OTHER_CALLBACK(45, ShaderCache45,              void)
+// clang-format on
+
+inline constexpr UINT kAllSlots = 0xFFFFFFFF;
+
+using RangeStateCallback = void(DDI_CALL*)(RuntimeHandle hRTCoreLayer, UINT startSlot, UINT count);
+using PlainStateCallback = void(DDI_CALL*)(RuntimeHandle hRTCoreLayer);
+
+struct D3D11DDI_CORELAYER_DEVICECALLBACKS {
+#define ERROR_CALLBACK(index, name) void(DDI_CALL* pfn##name##Cb)(RuntimeHandle hRTCoreLayer, HRESULT hr);
+#define STATE_CALLBACK(index, name, kind, slot) kind##StateCallback pfn##name##Cb;
+#define OTHER_CALLBACK(index, name, result, ...) \
+    result(DDI_CALL* pfn##name##Cb)(RuntimeHandle hRTCoreLayer __VA_OPT__(, ) __VA_ARGS__);
+    CORELAYER_CALLBACKS(ERROR_CALLBACK, STATE_CALLBACK, OTHER_CALLBACK)
+#undef ERROR_CALLBACK
+#undef STATE_CALLBACK
+#undef OTHER_CALLBACK
+};
+inline constexpr uint32_t kCoreLayerCallbackCount = sizeof(D3D11DDI_CORELAYER_DEVICECALLBACKS) / sizeof(void*);
+static_assert(kCoreLayerCallbackCount == 46);
+
+// Which device function a state callback calls back, and whether it takes a range of slots.
+struct StateCallbackInfo {
+    uint8_t index;
+    uint8_t slot;
+    bool range;
+};
+inline constexpr StateCallbackInfo kStateCallbacks[] = {
+#define NOT_STATE(...)
+#define STATE_CALLBACK(index, name, kind, slot) {index, slot, sizeof(#kind) == sizeof("Range") && #kind[0] == 'R'},
+    CORELAYER_CALLBACKS(NOT_STATE, STATE_CALLBACK, NOT_STATE)
+#undef STATE_CALLBACK
+#undef NOT_STATE
+};
+
+struct DXGIDDICB_PRESENT {
+    D3DKMT_HANDLE hSrcAllocation;
+    D3DKMT_HANDLE hDstAllocation;  // 0 without destination
+    void* pDXGIContext;
+    D3DKMT_HANDLE hContext;
+    UINT BroadcastContextCount;
+    D3DKMT_HANDLE BroadcastContext[64];
+    UINT Reserved[8];
+};
+
+struct DXGIDDICB_PRESENT_MULTIPLANE_OVERLAY {
+    void* pDXGIContext;
+    D3DKMT_HANDLE hContext;
+    UINT BroadcastContextCount;
+    D3DKMT_HANDLE BroadcastContext[64];
+    UINT AllocationInfoCount;
+    struct {
+        D3DKMT_HANDLE hAllocation;
+        UINT SubResourceIndex;
+    } AllocationInfo[16];
+};
+static_assert(sizeof(DXGIDDICB_PRESENT_MULTIPLANE_OVERLAY) == 400);
+
+struct DXGI_DDI_BASE_CALLBACKS {
+    HRESULT(DDI_CALL* pfnPresentCb)(RuntimeHandle hDevice, DXGIDDICB_PRESENT*);
+    HRESULT(DDI_CALL* pfnPresentMultiplaneOverlayCb)(RuntimeHandle hDevice, const DXGIDDICB_PRESENT_MULTIPLANE_OVERLAY*);
+    HRESULT(DDI_CALL* pfnPresentMultiplaneOverlay1Cb)(RuntimeHandle hDevice, const void*);
+    HRESULT(DDI_CALL* pfnSubmitPresentBltToHwQueueCb)(RuntimeHandle hDevice, const void*);
+    HRESULT(DDI_CALL* pfnSubmitPresentToHwQueueCb)(RuntimeHandle hDevice, const void*);
+};
+inline constexpr uint32_t kDxgiCallbackCount = sizeof(DXGI_DDI_BASE_CALLBACKS) / sizeof(void*);
+static_assert(kDxgiCallbackCount == 5);

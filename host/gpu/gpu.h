@@ -1,0 +1,65 @@
+// The GPU: reads submitted batches command by command, refuses what it does not know, and runs the rest.
+// It takes nothing from the driver but the bytes that the driver submitted.
+#pragma once
+
+#include "ddi/adapter_info.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+namespace host {
+
+// The memory that the GPU may touch now.
+class GpuMemory {
+public:
+    // The bytes at a GPU address; empty when no single resident allocation holds all of them.
+    virtual std::span<std::byte> At(uint64_t address, uint64_t size) = 0;
+
+protected:
+    ~GpuMemory() = default;
+};
+
+// Why a batch was refused, and where.
+struct BatchFault {
+    uint64_t address = 0;  // of the dword
+    uint32_t offset = 0;   // bytes from the start of its batch
+    uint32_t dword = 0;
+    std::string what;
+};
+
+struct BatchStatistics {
+    uint32_t batches = 0;
+    uint32_t commands = 0;
+    uint64_t bytes = 0;
+};
+
+class Gpu {
+public:
+    Gpu(Family family, GpuMemory& memory);
+    ~Gpu();
+
+    // Runs the batch from its first dword to its end. Nothing after a fault has run.
+    std::optional<BatchFault> Run(uint64_t address, uint32_t length);
+
+    // The batch as text: a line a command, with its fields. Second-level batches are indented.
+    std::string Print(uint64_t address, uint32_t length);
+
+    uint64_t Register(uint32_t offset) const;
+    void SetRegister(uint32_t offset, uint64_t value);
+
+    // What a timestamp write stores; by default a counter that grows with every command.
+    void SetTimestampSource(std::function<uint64_t()> source);
+
+    const BatchStatistics& Statistics() const;
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace host

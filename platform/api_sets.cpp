@@ -1,0 +1,44 @@
+#include "platform/api_sets.h"
+
+#include <atomic>
+#include <mutex>
+#include <set>
+#include <string>
+
+namespace platform {
+namespace {
+
+std::mutex absentMutex;
+std::set<std::string, std::less<>> absentContracts;
+std::atomic<uint32_t> displayPaths = 1;
+std::atomic<uint32_t> displayModes = 2;
+
+}  // namespace
+
+bool IsApiSetPresent(std::string_view contract) {
+    const std::scoped_lock lock(absentMutex);
+    return !absentContracts.contains(contract);
+}
+
+void SetApiSetPresent(std::string_view contract, bool present) {
+    const std::scoped_lock lock(absentMutex);
+    if (present)
+        absentContracts.erase(std::string(contract));
+    else
+        absentContracts.emplace(contract);
+}
+
+int32_t GetDisplayConfigBufferSizes(uint32_t, uint32_t* pathCount, uint32_t* modeCount) {
+    constexpr int32_t kInvalidParameter = 87;
+    if (!pathCount || !modeCount) return kInvalidParameter;
+    *pathCount = displayPaths;
+    *modeCount = displayModes;
+    return 0;
+}
+
+void SetDisplayConfiguration(uint32_t pathCount, uint32_t modeCount) {
+    displayPaths = pathCount;
+    displayModes = modeCount;
+}
+
+}  // namespace platform

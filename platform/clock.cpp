@@ -1,0 +1,97 @@
+#include "platform/clock.h"
+
+#include <thread>
+
+namespace platform {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct Clock {
+    std::mutex mutex;
+    std::condition_variable moved;
+    bool frozen = false;
+    SteadyClock::time_point frozenAt{};
+    uint64_t frozenFileTime = 0;
+};
+
+Clock& TheClock() {
+    static Clock clock;
+    return clock;
+}
+
+SteadyClock::time_point RealNow() {
+    return SteadyClock::time_point(std::chrono::steady_clock::now().time_since_epoch());
+}
+
+uint64_t RealFileTime() {
+    constexpr uint64_t kTicksFrom1601To1970 = 116444736000000000;
+    const auto sinceEpoch = std::chrono::system_clock::now().time_since_epoch();
+    return kTicksFrom1601To1970 + static_cast<uint64_t>(std::chrono::nanoseconds(sinceEpoch).count() / 100);
+}
+
+// How long a wait on a clock that others may move goes without looking at it again.
+constexpr auto kLookAgain = 1ms;
+
+}  // namespace
+
+SteadyClock::time_point SteadyClock::now() {
+    const std::scoped_lock lock(TheClock().mutex);
+    return TheClock().frozen ? TheClock().frozenAt : RealNow();
+}
+
+uint64_t SystemFileTime() {
+    const std::scoped_lock lock(TheClock().mutex);
+    return TheClock().frozen ? TheClock().frozenFileTime : RealFileTime();
+}
+
+void FreezeClock() {
+    const std::scoped_lock lock(TheClock().mutex);
+    if (TheClock().frozen) return;
+    TheClock().frozenAt = RealNow();
+    TheClock().frozenFileTime = RealFileTime();
+    TheClock().frozen = true;
+}
+
+void AdvanceClock(std::chrono::nanoseconds by) {
+    const std::scoped_lock lock(TheClock().mutex);
+    TheClock().frozenAt += by;
+    TheClock().frozenFileTime += static_cast<uint64_t>(by.count() / 100);
+    TheClock().moved.notify_all();
+}
+
+void ReleaseClock() {
+    const std::scoped_lock lock(TheClock().mutex);
+    TheClock().frozen = false;
+    TheClock().moved.notify_all();
+}
+
+void SleepFor(std::chrono::nanoseconds time) {
+    const auto end = SteadyClock::now() + time;
+    std::unique_lock lock(TheClock().mutex);
+    while (true) {
+        if (!TheClock().frozen) {
+            const auto left = end - RealNow();
+            if (left <= 0ns || !TheClock().moved.wait_for(lock, left, [] { return TheClock().frozen; })) return;
+        }
+        if (TheClock().frozenAt >= end) return;
+        TheClock().moved.wait(lock);
+    }
+}
+
+bool WaitUntil(std::condition_variable& condition, std::unique_lock<std::mutex>& lock, SteadyClock::time_point deadline,
+               const std::function<bool()>& predicate) {
+    while (!predicate()) {
+        const auto left = deadline - SteadyClock::now();
+        if (left <= 0ns) return predicate();
+        bool frozen = false;
+        {
+            const std::scoped_lock clockLock(TheClock().mutex);
+            frozen = TheClock().frozen;
+        }
+        condition.wait_for(lock, frozen ? std::min<std::chrono::nanoseconds>(left, kLookAgain) : left);
+    }
+    return true;
+}
+
+}  // namespace platform
