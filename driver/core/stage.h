@@ -1,0 +1,19 @@
+// The shader stages in the order that tokens, tables and state words use.
+#pragma once
+
+#include "driver/core/family.h"
+
+namespace CORE {
+
+enum class Stage : uint8_t { Pixel, Vertex, Geometry, Hull, Domain, Compute };
+
+inline constexpr uint32_t kGraphicsStages = 5;
+inline constexpr uint32_t kStages = 6;
+
+// A set of stages, one bit each.
+using StageMask = uint32_t;
+constexpr StageMask MaskOf(Stage stage) { return 1u << static_cast<uint32_t>(stage); }
+inline constexpr StageMask kAllGraphicsStages = (1u << kGraphicsStages) - 1;
+inline constexpr StageMask kAllStages = (1u << kStages) - 1;
+
+}  // namespace CORE
