@@ -14,6 +14,51 @@ inline constexpr char kSurfaceLayoutLibrary[] = "qmdpml32.dll";
 
 enum class LayoutType : uint32_t { Texture1D = 1, Texture2D = 2, Texture3D = 3, Cube = 4, Buffer = 6 };
 
+// What memory is for, as the library and the kernel driver number it. Commands are asked about too: the first five are
+// accesses that a command makes, whatever the memory.
+enum class MemoryUsage : uint32_t {
+    None = 0,
+    MemoryCopy = 5,
+    RegisterLoad = 7,
+    FenceStore = 12,
+    RegisterStore = 14,
+    PostSyncWrite = 16,
+
+    BindingTablePool = 28,
+    Auxiliary = 29,
+    DepthStencil = 31,
+    PrimarySurface = 32,  // also shown render targets and shader resources
+    GatherPool = 34,
+    SurfaceStateHeap = 35,
+    DynamicStateHeap = 36,
+    Scratch = 37,
+    StatelessAccess = 39,
+    IndirectObjects = 41,
+    InstructionHeap = 42,
+    HierarchicalDepth = 43,
+    IndexBuffer = 44,
+    PushConstants = 48,
+    ConstantBuffer = 49,
+    RenderTarget = 51,
+    ShaderResource = 52,
+    Staging = 53,
+    Stencil = 54,
+    StreamOutput = 55,
+    TilePool = 56,
+    TiledAuxiliary = 64,  // "tiled": of tiled resources
+    TiledDepthStencil = 65,
+    TiledHierarchicalDepth = 66,
+    TiledRenderTarget = 68,
+    TiledSampledTarget = 69,
+    TiledShaderResource = 70,
+    TiledUnorderedAccess = 71,
+    VertexBuffer = 72,
+    UnorderedAccess = 77,
+    SampledTarget = 78,  // render target and shader resource
+    SampledTargetAlternate = 79,
+    RestrictedShared = 240,
+};
+
 // The library's own format codes; they are no surface formats of the GPU. The format table of the driver's resources
 // leads from a DXGI format to one of them.
 using LayoutFormat = uint32_t;
@@ -29,7 +74,7 @@ struct LayoutRequest {
     uint32_t workaroundFlags = 0;
     uint32_t samplePattern = 0;  // 1 standard, 2 centre
     uint32_t sampleCount = 0;
-    uint32_t usage = 0;
+    MemoryUsage usage{};
     uint32_t protectionValue = 0;
     uint32_t reserved44 = 0;
     uint32_t width = 0;  // texels, or bytes of a buffer
@@ -73,7 +118,7 @@ struct SurfaceLayout {
     uint32_t depth = 1;
     uint32_t arraySize = 1;
     uint32_t maxLod = 0;
-    uint32_t usage = 0;
+    MemoryUsage usage{};
     TileMode tileMode{};
     uint32_t rowPitch = 0;   // bytes
     uint32_t sliceRows = 0;  // rows of elements between array or depth slices
@@ -112,10 +157,11 @@ struct SubresourcePlace {
 // One per adapter. Operations do not keep what they are given, unless they say so.
 class SurfaceLayoutClient {
 public:
-    // The 7-bit cache control that commands carry for memory of this usage.
-    virtual uint8_t CachePolicy(uint32_t usage) = 0;
-    // The kind of address space of this usage: an index into the table of global-address flags.
-    virtual uint8_t AddressSpaceKind(uint32_t usage) = 0;
+    // The 7-bit cache control that commands carry for memory of this usage. Its lowest bit is clear: the driver sets it
+    // for protected memory.
+    virtual uint8_t CachePolicy(MemoryUsage usage) = 0;
+    // The kind of address space of this usage, 0 to 5: an index into the table of global-address flags.
+    virtual uint8_t AddressSpaceKind(MemoryUsage usage) = 0;
     // Adapter capabilities that only the library knows (answers of pfnGetCaps).
     virtual uint32_t DisplayCaps() = 0;
     virtual void DescribeOverlays(uint32_t descriptorTable, std::byte* data, uint32_t size) = 0;

@@ -1,0 +1,63 @@
+#include "host/companions/surface_layout/memory_usage.h"
+
+#include <algorithm>
+#include <array>
+
+namespace host {
+namespace {
+
+using enum MemoryUsage;
+
+// A usage's place here gives its policy: every usage has its own, so that a command with another's shows.
+constexpr std::array kPolicies = {
+    None,
+    BindingTablePool,
+    Auxiliary,
+    DepthStencil,
+    PrimarySurface,
+    GatherPool,
+    SurfaceStateHeap,
+    DynamicStateHeap,
+    Scratch,
+    StatelessAccess,
+    IndirectObjects,
+    InstructionHeap,
+    HierarchicalDepth,
+    IndexBuffer,
+    PushConstants,
+    ConstantBuffer,
+    RenderTarget,
+    ShaderResource,
+    Staging,
+    Stencil,
+    StreamOutput,
+    TilePool,
+    TiledAuxiliary,
+    TiledDepthStencil,
+    TiledHierarchicalDepth,
+    TiledRenderTarget,
+    TiledSampledTarget,
+    TiledShaderResource,
+    TiledUnorderedAccess,
+    VertexBuffer,
+    UnorderedAccess,
+    SampledTarget,
+    SampledTargetAlternate,
+    RestrictedShared,
+};
+static_assert(kPolicies.size() < 64);  // bits 6:1 of a policy
+
+constexpr std::array kKinds = {MemoryCopy, RegisterLoad, FenceStore, RegisterStore, PostSyncWrite};
+
+}  // namespace
+
+uint8_t CachePolicyOf(MemoryUsage usage) {
+    const auto* found = std::ranges::find(kPolicies, usage);
+    return found == kPolicies.end() ? 0 : static_cast<uint8_t>((found - kPolicies.begin() + 1) << 1);
+}
+
+uint8_t AddressSpaceKindOf(MemoryUsage usage) {
+    return static_cast<uint8_t>(std::ranges::find(kKinds, usage) - kKinds.begin());
+}
+
+}  // namespace host
