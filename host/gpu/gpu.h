@@ -17,8 +17,9 @@ namespace host {
 // The memory that the GPU may touch now.
 class GpuMemory {
 public:
-    // The bytes at a GPU address; empty when no single resident allocation holds all of them.
-    virtual std::span<std::byte> At(uint64_t address, uint64_t size) = 0;
+    // The bytes from a GPU address to the end of the resident allocation that holds it; empty when none does.
+    // They stay where they are while a batch runs.
+    virtual std::span<std::byte> From(uint64_t address) = 0;
 
 protected:
     ~GpuMemory() = default;
@@ -30,14 +31,17 @@ struct BatchFault {
     uint32_t offset = 0;   // bytes from the start of its batch
     uint32_t dword = 0;
     std::string what;
+
+    std::string Text() const;  // all of it in one line
 };
 
 struct BatchStatistics {
-    uint32_t batches = 0;
+    uint32_t batches = 0;  // second-level ones included
     uint32_t commands = 0;
     uint64_t bytes = 0;
 };
 
+// One GPU context: registers, selected pipeline and pipeline state outlive a batch.
 class Gpu {
 public:
     Gpu(Family family, GpuMemory& memory);
@@ -46,8 +50,8 @@ public:
     // Runs the batch from its first dword to its end. Nothing after a fault has run.
     std::optional<BatchFault> Run(uint64_t address, uint32_t length);
 
-    // The batch as text: a line a command, with its fields. Second-level batches are indented.
-    std::string Print(uint64_t address, uint32_t length);
+    // The batch as text: a line a command, with its fields. Second-level batches are indented. It runs nothing.
+    std::string Print(uint64_t address, uint32_t length) const;
 
     uint64_t Register(uint32_t offset) const;
     void SetRegister(uint32_t offset, uint64_t value);
