@@ -1,2 +1,0 @@
-// Nothing here yet.
-int main() {}

@@ -1,0 +1,18 @@
+// The adapters that this machine pretends to have: one of each render-core family.
+#pragma once
+
+#include "ddi/adapter_info.h"
+
+#include <array>
+#include <string_view>
+
+namespace host {
+
+inline constexpr std::array kFamilies = {Family::Kin9, Family::Kin11};
+std::string_view NameOf(Family family);
+
+// What the kernel driver says of such an adapter: every interface version and pipeline level, no optional layers, and
+// its companion libraries beside the driver.
+AdapterInfo DefaultAdapterInfo(Family family);
+
+}  // namespace host

@@ -1,0 +1,85 @@
+#include "host/kernel/faults.h"
+
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <mutex>
+#include <utility>
+
+namespace host {
+namespace {
+
+std::mutex handlerMutex;
+FaultHandler handlerInForce;
+
+struct NamedResult {
+    HRESULT result;
+    const char* name;
+};
+
+constexpr std::array kNamedResults = {
+#define NAMED(result)   \
+    NamedResult {       \
+        result, #result \
+    }
+    NAMED(S_OK),
+    NAMED(E_PENDING),
+    NAMED(E_NOTIMPL),
+    NAMED(E_FAIL),
+    NAMED(E_UNEXPECTED),
+    NAMED(E_OUTOFMEMORY),
+    NAMED(E_INVALIDARG),
+    NAMED(DXGI_ERROR_MORE_DATA),
+    NAMED(DXGI_DDI_ERR_WASSTILLDRAWING),
+    NAMED(DXGI_DDI_ERR_UNSUPPORTED),
+    NAMED(D3DDDIERR_WASSTILLDRAWING),
+    NAMED(D3DERR_OUTOFVIDEOMEMORY),
+    NAMED(D3DDDIERR_DEVICEREMOVED),
+#undef NAMED
+};
+
+}  // namespace
+
+void ReportFault(const std::string& text) {
+    FaultHandler handler;
+    {
+        const std::scoped_lock lock(handlerMutex);
+        handler = handlerInForce;
+    }
+    if (handler) return handler(text);
+    std::fprintf(stderr, "The driver broke a rule: %s\n", text.c_str());
+    std::abort();
+}
+
+FaultHandler SetFaultHandler(FaultHandler handler) {
+    const std::scoped_lock lock(handlerMutex);
+    return std::exchange(handlerInForce, std::move(handler));
+}
+
+ExpectFaults::ExpectFaults() : before_(SetFaultHandler([this](const std::string& text) { texts.push_back(text); })) {}
+
+ExpectFaults::~ExpectFaults() {
+    SetFaultHandler(std::move(before_));
+}
+
+Refused::Refused(const std::string& call, HRESULT hr) : runtime_error(call + " answered " + NameOf(hr)), result(hr) {}
+
+HRESULT ResultOf(const std::function<void()>& steps) {
+    try {
+        steps();
+        return S_OK;
+    } catch (const Refused& refused) {
+        return refused.result;
+    }
+}
+
+std::string NameOf(HRESULT hr) {
+    for (const auto& [result, name] : kNamedResults) {
+        if (result == hr) return name;
+    }
+    char text[16];
+    std::snprintf(text, sizeof text, "0x%08X", static_cast<unsigned>(hr));
+    return text;
+}
+
+}  // namespace host
