@@ -1,0 +1,52 @@
+// Compiled shaders on disk: found again by the next run and by other processes.
+#pragma once
+
+#include "driver/shadercache/buffer.h"
+#include "driver/shadercache/keys.h"
+#include "driver/shadercache/shader_records.h"
+
+#include <cstdint>
+#include <future>
+#include <memory>
+#include <string>
+
+namespace ShaderCache {
+class FileBackedCache;
+}
+
+enum class ApiClient : uint32_t { Profiler = 0, D3D11 = 1, Vulkan = 2, D3D12 = 3 };
+
+struct ShaderCacheSettings {
+    enum class Eviction : uint8_t { None = 0, LeastRecentlyUsed = 1, Random = 2 };
+    enum class Store : uint8_t { Compressed = 0, Raw = 1, MemoryOnly = 2 };
+
+    bool queueCommands = false;              // stores and hints run on the cache's own thread, not on the caller's
+    uint32_t maximumCacheSize = 0x10000000;  // bytes, of the file as well as of what a process keeps of it in memory
+    Eviction eviction = Eviction::None;
+    Store store = Store::Compressed;
+    bool checkBuildStamp = true;  // a file that another build of the driver wrote starts anew
+    bool statistics = false;      // written to a file when the cache closes
+};
+
+// A device's hold on its cache, which all devices of the process with the same identity and client share. A handle
+// that could not open one answers false to everything, at once.
+class ShaderCacheHandle {
+public:
+    // The application is the executable's file name without folder and extension.
+    void Open(const ShaderCache::DeviceIdentifier& device, ApiClient client, const std::u16string& application,
+              const ShaderCacheSettings& settings);
+    void Release();
+
+    bool IsCacheUsable() const;  // worth asking before a key is built
+
+    bool FindShader(const ShaderCache::Key& key, ShaderCache::Buffer& out) const;
+
+    // Nobody needs to wait for these futures, or to keep them.
+    std::future<bool> StoreShader(const ShaderCache::Key& key, ShaderCache::Buffer blob) const;
+    std::future<bool> MarkForEviction(const ShaderCache::Key& key) const;
+    std::future<bool> QueueForUpdate(const ShaderCache::Key& key) const;  // the shader was used
+    std::future<bool> MarkForUpdate() const;  // writes to the file which shaders were used and evicted
+
+private:
+    std::shared_ptr<ShaderCache::FileBackedCache> cache_;
+};
