@@ -14,6 +14,8 @@
 
 namespace host {
 
+struct GpuContext;
+
 // The memory that the GPU may touch now.
 class GpuMemory {
 public:
@@ -53,6 +55,7 @@ public:
     // The batch as text: a line a command, with its fields. Second-level batches are indented. It runs nothing.
     std::string Print(uint64_t address, uint32_t length) const;
 
+    // By offset; a register of 64 bits as a whole.
     uint64_t Register(uint32_t offset) const;
     void SetRegister(uint32_t offset, uint64_t value);
 
@@ -62,8 +65,7 @@ public:
     const BatchStatistics& Statistics() const;
 
 private:
-    struct State;
-    std::unique_ptr<State> state_;
+    std::unique_ptr<GpuContext> context_;
 };
 
 }  // namespace host

@@ -1,0 +1,100 @@
+// Memory, registers, predicates and what a pipe control writes.
+#include "host/gpu/context.h"
+#include "host/gpu/execute.h"
+
+#include <cstring>
+
+namespace host {
+namespace {
+
+enum PostSync : uint32_t { kWriteNothing, kWriteImmediate, kWriteDepthCount, kWriteTimestamp };
+
+const RegisterInfo& KnownRegister(const GpuContext& gpu, uint32_t offset, uint32_t dword) {
+    const RegisterInfo* found = FindRegister(offset, gpu.core);
+    if (!found) throw Refusal{"register " + Hex(offset) + " is none that this family's batches use", dword};
+    return *found;
+}
+
+void WriteRegister(GpuContext& gpu, uint32_t offset, uint32_t value, uint32_t dword) {
+    if (KnownRegister(gpu, offset, dword).masked) {
+        const uint32_t mask = value >> 16;
+        value = (gpu.registers.Get(offset) & ~mask) | (value & mask);
+    }
+    gpu.registers.Set(offset, value);
+}
+
+}  // namespace
+
+void StoreData(GpuContext& gpu, CommandDwords command) {
+    const uint64_t address = AddressIn(command, 1, 2);
+    const CommandDwords data = command.subspan(3);
+    const bool qword = Bits(command[0], 21, 21);
+    if (qword && data.size() != 2) throw Refusal{"a qword store carries two dwords of data"};
+    if (qword && address % 8) throw Refusal{"a qword store needs an address that is a multiple of 8", 1};
+    std::memcpy(gpu.At(address, data.size_bytes(), 1).data(), data.data(), data.size_bytes());
+}
+
+void CopyMemory(GpuContext& gpu, CommandDwords command) {
+    gpu.Store(AddressIn(command, 1, 2), gpu.Load<uint32_t>(AddressIn(command, 3, 2), 3), 1);
+}
+
+void LoadRegisterImmediate(GpuContext& gpu, CommandDwords command) {
+    WriteRegister(gpu, command[1], command[2], 1);
+}
+
+void LoadRegister(GpuContext& gpu, CommandDwords command) {
+    WriteRegister(gpu, command[1], gpu.Load<uint32_t>(AddressIn(command, 2, 2), 2), 1);
+}
+
+void StoreRegister(GpuContext& gpu, CommandDwords command) {
+    KnownRegister(gpu, command[1], 1);
+    gpu.Store(AddressIn(command, 2, 2), gpu.registers.Get(command[1]), 2);
+}
+
+void SetPredicate(GpuContext& gpu, CommandDwords command) {
+    const uint32_t mode = Bits(command[0], 1, 0);
+    if (mode != 0 && mode != 3) throw Refusal{"mode 3 obeys the predicate, 0 stops that; there is no other"};
+    gpu.skipping = mode == 3 && !gpu.Predicate();
+}
+
+void EvaluatePredicate(GpuContext& gpu, CommandDwords command) {
+    enum Load { kKeep = 0, kLoad = 2, kLoadInverted = 3 };
+    enum Combine { kSet = 0, kAnd = 1, kOr = 2 };
+    enum Compare { kSourcesEqual = 2, kDeltasEqual = 3 };
+    const uint32_t load = Bits(command[0], 7, 6);
+    const uint32_t combine = Bits(command[0], 4, 3);
+    const uint32_t compare = Bits(command[0], 1, 0);
+    if (load == 1 || combine > kOr || compare < kSourcesEqual) throw Refusal{"no such load, combination or comparison"};
+
+    const uint64_t source0 = gpu.registers.GetWide(reg::kPredicateSource0);
+    const uint64_t source1 = gpu.registers.GetWide(reg::kPredicateSource1);
+    const bool equal =
+        compare == kSourcesEqual ? source0 == source1 : source0 - gpu.previousSource0 == source1 - gpu.previousSource1;
+    gpu.previousSource0 = source0;
+    gpu.previousSource1 = source1;
+
+    const bool before = gpu.Predicate();
+    const bool result = combine == kSet ? equal : combine == kAnd ? before && equal : before || equal;
+    if (load != kKeep) gpu.registers.Set(reg::kPredicateResult, load == kLoad ? result : !result);
+}
+
+void ControlPipe(GpuContext& gpu, CommandDwords command) {
+    const uint32_t flags = command[1];
+    const uint32_t write = Bits(flags, 15, 14);
+    if (write == kWriteNothing) {
+        // Without a write, the address type says something else: Kin11 sets it beside every stall of the command
+        // streamer.
+        const bool stalls = Bits(flags, 20, 20), marked = Bits(flags, 24, 24);
+        if (gpu.family == Family::Kin11 && stalls && !marked) throw Refusal{"Kin11 sets bit 24 beside a CS stall", 1};
+        if (gpu.family == Family::Kin9 && marked) throw Refusal{"bit 24 without a write belongs to Kin11", 1};
+        return;
+    }
+    const uint64_t address = AddressIn(command, 2, 2);
+    if (address % 8) throw Refusal{"a write after the flush needs an address that is a multiple of 8", 2};
+    const uint64_t value = write == kWriteImmediate    ? command[4] | uint64_t{command[5]} << 32
+                           : write == kWriteDepthCount ? gpu.depthCount
+                                                       : gpu.timestamp();
+    gpu.Store(address, value, 2);
+}
+
+}  // namespace host

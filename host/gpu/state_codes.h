@@ -1,0 +1,39 @@
+// Codes of the state commands that other commands look up.
+#pragma once
+
+#include <cstdint>
+
+namespace host::code {
+
+inline constexpr uint16_t kDescriptorLoad = 0x7002;
+inline constexpr uint16_t kIndexBuffer = 0x780A;
+inline constexpr uint16_t kColorCalc = 0x780E;
+inline constexpr uint16_t kScissor = 0x780F;
+inline constexpr uint16_t kVs = 0x7810;
+inline constexpr uint16_t kClip = 0x7812;
+inline constexpr uint16_t kSf = 0x7813;
+inline constexpr uint16_t kSampleMask = 0x7818;
+inline constexpr uint16_t kSbe = 0x781F;
+inline constexpr uint16_t kPs = 0x7820;
+inline constexpr uint16_t kClipViewport = 0x7821;
+inline constexpr uint16_t kDepthViewport = 0x7823;
+inline constexpr uint16_t kBlend = 0x7824;
+inline constexpr uint16_t kBindingTableVs = 0x7826;
+inline constexpr uint16_t kBindingTableHs = 0x7827;
+inline constexpr uint16_t kBindingTableDs = 0x7828;
+inline constexpr uint16_t kBindingTableGs = 0x7829;
+inline constexpr uint16_t kBindingTablePs = 0x782A;
+inline constexpr uint16_t kSamplersVs = 0x782B;
+inline constexpr uint16_t kSamplersHs = 0x782C;
+inline constexpr uint16_t kSamplersDs = 0x782D;
+inline constexpr uint16_t kSamplersGs = 0x782E;
+inline constexpr uint16_t kSamplersPs = 0x782F;
+inline constexpr uint16_t kTableEditVs = 0x7843;
+inline constexpr uint16_t kTableEditPs = 0x7847;
+inline constexpr uint16_t kSystemValues = 0x784A;
+inline constexpr uint16_t kTopology = 0x784B;
+inline constexpr uint16_t kPsExtra = 0x784F;
+inline constexpr uint16_t kRaster = 0x7850;
+inline constexpr uint16_t kDrawingRectangle = 0x7900;
+
+}  // namespace host::code

@@ -1,0 +1,124 @@
+// Pipeline selection, base addresses, pools, and the state that draws and dispatches read.
+#include "host/gpu/context.h"
+#include "host/gpu/execute.h"
+#include "host/gpu/state_codes.h"
+
+#include <algorithm>
+
+namespace host {
+namespace {
+
+// Records in the dynamic-state heap: what points to them, and their bytes.
+struct StatePointer {
+    uint16_t code;
+    uint8_t lowestBit;
+    uint8_t bytes;
+};
+
+constexpr StatePointer kStatePointers[] = {
+    {code::kColorCalc, 6, 24},  {code::kScissor, 5, 8},     {code::kClipViewport, 6, 64}, {code::kDepthViewport, 5, 8},
+    {code::kBlend, 6, 68},      {code::kSamplersVs, 5, 16}, {code::kSamplersHs, 5, 16},   {code::kSamplersDs, 5, 16},
+    {code::kSamplersGs, 5, 16}, {code::kSamplersPs, 5, 16},
+};
+
+constexpr uint16_t CodeOf(CommandDwords command) {
+    return static_cast<uint16_t>(command[0] >> 16);
+}
+
+// Takes a new base if its modify bit is set. True when it moved.
+bool SetBase(CommandDwords command, uint32_t at, uint64_t& base) {
+    if (!(command[at] & 1)) return false;
+    const uint64_t before = base;
+    base = AddressIn(command, at, 12);
+    return base != before;
+}
+
+void ForgetBindingTables(GpuContext& gpu) {
+    for (uint16_t table = code::kBindingTableVs; table <= code::kBindingTablePs; ++table) gpu.Forget(table);
+}
+
+}  // namespace
+
+void Remember(GpuContext& gpu, CommandDwords command) {
+    gpu.Remember(command);
+}
+
+void PointToState(GpuContext& gpu, CommandDwords command) {
+    const StatePointer& pointer = *std::ranges::find(kStatePointers, CodeOf(command), &StatePointer::code);
+    gpu.At(gpu.dynamicState + (command[1] & ~0u << pointer.lowestBit), pointer.bytes, 1);
+    gpu.Remember(command);
+}
+
+void SelectPipeline(GpuContext& gpu, CommandDwords command) {
+    const bool kin9 = gpu.family == Family::Kin9;
+    const uint32_t selected = Bits(command[0], 1, 0);
+    if ((command[0] & 0xFFF0) != (kin9 ? 0x1310 : 0x0300))
+        throw Refusal{kin9 ? "Kin9 writes 0x6904131n" : "Kin11 writes 0x6904030n"};
+    if (selected != 0 && selected != 2) throw Refusal{"pipeline 0 draws, 2 computes; there is no other"};
+    gpu.onCompute = selected == 2;
+}
+
+void SetBaseAddresses(GpuContext& gpu, CommandDwords command) {
+    SetBase(command, 1, gpu.generalState);
+    SetBase(command, 10, gpu.instructions);
+    // Pointers into a heap are offsets from its base: when that moves, they lead nowhere.
+    if (SetBase(command, 4, gpu.surfaceState)) ForgetBindingTables(gpu);
+    if (SetBase(command, 6, gpu.dynamicState))
+        for (const StatePointer& pointer : kStatePointers) gpu.Forget(pointer.code);
+}
+
+void ControlTableEdits(GpuContext& gpu, CommandDwords command) {
+    gpu.tableEdits.on = command[0] & 1;
+}
+
+void SetBindingTablePool(GpuContext& gpu, CommandDwords command) {
+    const bool enabled = Bits(command[1], 11, 11);
+    const uint64_t pool = enabled ? AddressIn(command, 1, 12) : 0;
+    if (enabled) gpu.At(pool, Bits(command[3], 31, 12) << 12, 1);
+    if (pool != gpu.bindingTablePool) ForgetBindingTables(gpu);
+    gpu.bindingTablePool = pool;
+}
+
+void EditBindingTable(GpuContext& gpu, CommandDwords command) {
+    TableEdits::Table& table = gpu.tableEdits.tables[CodeOf(command) - code::kTableEditVs];
+    constexpr uint32_t kBlock = 16;
+    for (uint32_t block = 0; block < table.size() / kBlock; ++block)
+        if (command[1] >> (16 + block) & 1) std::fill_n(table.begin() + block * kBlock, kBlock, 0);
+    for (const uint32_t edit : command.subspan(2)) table[Bits(edit, 23, 16)] = static_cast<uint16_t>(edit);
+}
+
+void SetVertexBuffers(GpuContext& gpu, CommandDwords command) {
+    for (uint32_t at = 1; at < command.size(); at += 4) {
+        const uint32_t index = Bits(command[at], 31, 26);
+        if (index >= gpu.vertexBuffers.size()) throw Refusal{"there are 33 vertex buffers", at};
+        const VertexBuffer buffer{AddressIn(command, at + 1), command[at + 3], Bits(command[at], 11, 0)};
+        if (buffer.size) gpu.At(buffer.address, buffer.size, at + 1);
+        gpu.vertexBuffers[index] = buffer;
+    }
+}
+
+void SetVertexElements(GpuContext& gpu, CommandDwords command) {
+    gpu.vertexElementCount = (command.size() - 1) / 2;
+    if (gpu.vertexElementCount > gpu.vertexElements.size()) throw Refusal{"there are 34 vertex elements"};
+    for (uint32_t i = 0; i < gpu.vertexElementCount; ++i)
+        gpu.vertexElements[i] = {command[1 + 2 * i], command[2 + 2 * i]};
+}
+
+void SetInstancing(GpuContext& gpu, CommandDwords command) {
+    const uint32_t element = Bits(command[1], 5, 0);
+    if (element >= gpu.instancing.size()) throw Refusal{"there are 34 vertex elements", 1};
+    gpu.instancing[element] = {Bits(command[1], 8, 8) != 0, command[2]};
+}
+
+void SetIndexBuffer(GpuContext& gpu, CommandDwords command) {
+    if (command[4]) gpu.At(AddressIn(command, 2), command[4], 2);
+    gpu.Remember(command);
+}
+
+void SetStreamOutput(GpuContext& gpu, CommandDwords command) {
+    const bool enabled = Bits(command[1], 31, 31), hasRecord = Bits(command[1], 20, 20);
+    if (enabled) gpu.At(AddressIn(command, 2), (command[4] + uint64_t{1}) * 4, 2);
+    if (enabled && hasRecord) gpu.At(AddressIn(command, 5), 4, 5);
+}
+
+}  // namespace host
