@@ -7,15 +7,17 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
+#include <type_traits>
 
 inline constexpr char kSurfaceLayoutLibrary[] = "qmdpml32.dll";
 
-// --- requests and answers ------------------------------------------------------------------------------------------
+// --- what a surface is ---------------------------------------------------------------------------------------------
 
 enum class LayoutType : uint32_t { Texture1D = 1, Texture2D = 2, Texture3D = 3, Cube = 4, Buffer = 6 };
 
 // What memory is for, as the library and the kernel driver number it. Commands are asked about too: the first five are
-// accesses that a command makes, whatever the memory.
+// accesses that a command makes, whatever the memory. Some numbers have no name; MemoryUsage{80} is one.
 enum class MemoryUsage : uint32_t {
     None = 0,
     MemoryCopy = 5,
@@ -39,6 +41,7 @@ enum class MemoryUsage : uint32_t {
     IndexBuffer = 44,
     PushConstants = 48,
     ConstantBuffer = 49,
+    CommandBuffer = 50,  // also save areas
     RenderTarget = 51,
     ShaderResource = 52,
     Staging = 53,
@@ -59,102 +62,211 @@ enum class MemoryUsage : uint32_t {
     RestrictedShared = 240,
 };
 
-// The library's own format codes; they are no surface formats of the GPU. The format table of the driver's resources
-// leads from a DXGI format to one of them.
-using LayoutFormat = uint32_t;
-inline constexpr LayoutFormat kLayoutFormatBytes = 325;  // buffers and auxiliary surfaces
+// The library's own format codes; they are no surface formats of the GPU. The library keeps them for whoever opens the
+// surface later: how large an element is stands beside them.
+enum class LayoutFormat : uint32_t {
+    Stencil = 106,
+    Bytes = 325,
+    Control32 = 328,  // control surfaces by the element size of their main surface
+    Control64 = 330,
+    Control128 = 332,
+    FirstDxgi = 512,  // and up: the runtime's formats, then the driver's private ones
+};
+constexpr LayoutFormat LayoutFormatOf(uint32_t dxgiFormat) {
+    return LayoutFormat{static_cast<uint32_t>(LayoutFormat::FirstDxgi) + dxgiFormat};
+}
 
-// Flag words F0 to F3 of requests and layouts.
-using LayoutFlags = std::array<uint32_t, 4>;
+// What a surface is for, where its memory lies and how it is tiled: bits of the four flag words F0 to F3.
+enum class LayoutFlag : uint8_t {
+    // F0
+    Capture = 0,
+    Compressible = 1,  // has a control surface, or is one
+    ConstantBuffer = 5,
+    DepthStencil = 6,
+    Primary = 7,
+    HierarchicalDepth = 10,
+    IndexBuffer = 11,
+    ShaderKernels = 13,
+    CrossContext = 16,
+    FilledSize = 18,  // the counter of a stream-output buffer
+    RenderTarget = 20,
+    DriverData = 22,
+    DriverSurface = 23,  // the application does not know it
+    Scratch = 28,
+    Stencil = 29,
+    Heap = 30,
+    // F1
+    StreamOutput = 32,
+    Hidden = 34,  // with DriverSurface
+    TiledResource = 35,
+    Staging = 36,
+    RenderCompression = 37,
+    VertexBuffer = 38,
+    // F2
+    CpuCached = 66,
+    ExistingMemory = 69,
+    Linear = 83,
+    LocalMemory = 88,
+    AuxiliaryTable = 90,  // its auxiliary data is found through the device's table
+    CrossProcess = 94,
+    // F3
+    CpuBacked = 98,  // by memory that the driver owns
+    TileW = 101,
+    TileX = 102,
+    TileY = 103,
+    Compressed = 113,
+    AuxiliaryInside = 118,  // the control surface follows the main surface in the same allocation
+    NotKeptMapped = 122,
+};
 
+class LayoutFlags {
+public:
+    constexpr LayoutFlags() = default;
+    constexpr LayoutFlags(std::initializer_list<LayoutFlag> flags) {
+        for (LayoutFlag flag : flags) Set(flag);
+    }
+
+    constexpr bool Has(LayoutFlag flag) const { return words_[Word(flag)] & Bit(flag); }
+    constexpr void Set(LayoutFlag flag, bool on = true) {
+        uint32_t& word = words_[Word(flag)];
+        word = on ? word | Bit(flag) : word & ~Bit(flag);
+    }
+    friend constexpr bool operator==(const LayoutFlags&, const LayoutFlags&) = default;
+
+private:
+    static constexpr uint32_t Word(LayoutFlag flag) { return static_cast<uint32_t>(flag) / 32; }
+    static constexpr uint32_t Bit(LayoutFlag flag) { return 1u << static_cast<uint32_t>(flag) % 32; }
+
+    std::array<uint32_t, 4> words_{};
+};
+
+enum class SamplePattern : uint32_t { None = 0, Standard = 1, Centre = 2, Quality1 = 3 };
+
+// Bits of LayoutRequest::sharing.
+inline constexpr uint32_t kNotMappable = 0x80;
+inline constexpr uint32_t kSharedByName = 0x4000'0000;
+inline constexpr uint32_t kRestrictedContent = 0x8000'0000;
+
+// A surface to lay out. As it stands it asks for a buffer, and lacks only its usage, width and flags.
 struct LayoutRequest {
-    LayoutType type{};
-    LayoutFormat format = 0;
+    LayoutType type = LayoutType::Buffer;
+    LayoutFormat format = LayoutFormat::Bytes;
     LayoutFlags flags{};
     uint32_t workaroundFlags = 0;
-    uint32_t samplePattern = 0;  // 1 standard, 2 centre
-    uint32_t sampleCount = 0;
+    SamplePattern samplePattern{};
+    uint32_t sampleCount = 1;
     MemoryUsage usage{};
-    uint32_t protectionValue = 0;
+    uint32_t protection = 0;
     uint32_t reserved44 = 0;
-    uint32_t width = 0;  // texels, or bytes of a buffer
-    uint32_t widthHigh = 0;
-    uint32_t height = 0;
-    uint32_t depth = 0;
+    uint64_t width = 0;  // texels, or bytes of a buffer
+    uint32_t height = 1;
+    uint32_t depth = 1;
     uint32_t maxLod = 0;
-    uint32_t arraySize = 0;
-    uint32_t baseAlignment = 0;
+    uint32_t arraySize = 1;      // cubes of a cube texture
+    uint32_t baseAlignment = 0;  // 0: the library's choice
     uint32_t reserved76 = 0;
     uint32_t refreshNumerator = 0;
     uint32_t refreshDenominator = 0;
-    uint32_t miscBits = 0;
-    uint32_t elementClass = 0;
+    uint32_t sharing = 0;
+    uint32_t elementBytes = 1;  // of a texel, or of a block of a compressed or packed format
     uint32_t vidPnSourceId = 0;
     uint32_t rotated = 0;
     uint64_t existingMemory = 0;
     uint64_t existingMemorySize = 0;
-    std::array<uint32_t, 3> reserved120{};
+    uint32_t blockWidth = 1;  // texels of an element
+    uint32_t blockHeight = 1;
+    uint32_t planeCount = 1;  // 2: a plane of half the size with both colour differences follows
     uint32_t valid = 1;
     std::array<uint32_t, 14> reserved136{};
 };
-static_assert(sizeof(LayoutRequest) == 192 && offsetof(LayoutRequest, existingMemory) == 104);
-static_assert(offsetof(LayoutRequest, valid) == 132);
+static_assert(sizeof(LayoutRequest) == 192 && offsetof(LayoutRequest, width) == 48);
+static_assert(offsetof(LayoutRequest, existingMemory) == 104 && offsetof(LayoutRequest, valid) == 132);
 
-// How rows of a surface lie in memory.
-enum class TileMode : uint32_t { Linear = 0, TileX = 2, TileY = 3, TileW = 1 };
+// --- how it lies ---------------------------------------------------------------------------------------------------
+
+// The tile mode of a surface state.
+enum class TileMode : uint32_t { Linear = 0, TileW = 1, TileX = 2, TileY = 3 };
 
 // One surface as the library laid it out. The same bytes are the allocation's private data, which the kernel driver
 // keeps and hands to whoever opens the allocation.
 struct SurfaceLayout {
-    std::array<uint32_t, 4> reserved0{};
-    LayoutType type{};
-    LayoutFormat format = 0;
-    uint32_t elementBytes = 0;  // of a texel, or of a block of a compressed format
-    LayoutFlags flags{};
-    uint32_t elementWidth = 1;  // texels of an element, 4 for block-compressed formats
-    uint64_t size = 0;          // bytes of the main surface
-    uint32_t width = 0;
-    uint32_t height = 0;
-    uint32_t depth = 1;
-    uint32_t arraySize = 1;
-    uint32_t maxLod = 0;
-    MemoryUsage usage{};
-    TileMode tileMode{};
-    uint32_t rowPitch = 0;   // bytes
-    uint32_t sliceRows = 0;  // rows of elements between array or depth slices
-    uint32_t horizontalAlignment = 0;  // of mips, in elements
-    uint32_t verticalAlignment = 0;
-    uint32_t sampleCount = 1;
-    uint32_t mipTailStart = 15;  // 15: none
-    uint32_t vidPnSourceId = 0;
-    uint32_t baseAlignment = 0;
-    uint32_t reserved29 = 0;
-    uint64_t auxiliaryOffset = 0;
-    uint64_t auxiliarySize = 0;
-    uint64_t systemMemory = 0;  // the caller's memory, when the allocation is made of it
-    std::array<uint32_t, 494> reserved36{};
-    uint64_t reservedAddress = 0;  // GPU address range of tiled resources
-    std::array<uint32_t, 16> reserved532{};
-};
-static_assert(sizeof(SurfaceLayout) == 2192);
-static_assert(offsetof(SurfaceLayout, flags) == 7 * 4 && offsetof(SurfaceLayout, size) == 12 * 4);
-static_assert(offsetof(SurfaceLayout, usage) == 19 * 4 && offsetof(SurfaceLayout, reservedAddress) == 530 * 4);
+    static constexpr uint32_t kSignature = 0x4C4D5051;
 
-// Where one subresource lies inside its allocation.
+    uint32_t signature = kSignature;
+    uint32_t reserved4 = 0;
+    LayoutRequest request{};  // what was asked for
+
+    TileMode tileMode{};
+    uint32_t rowPitch = 0;             // bytes
+    uint32_t sliceRows = 0;            // rows of elements between array or depth slices, a multiple of 4
+    uint32_t horizontalAlignment = 4;  // of mips, in elements
+    uint32_t verticalAlignment = 4;
+    uint32_t mipTailStart = 15;  // 15: none
+    uint32_t pageSize = 0;       // of its GPU mapping, and the alignment of its address
+    uint32_t auxiliaryPitch = 0;
+    uint32_t auxiliarySliceRows = 0;
+    uint32_t reserved236 = 0;
+    uint64_t mainSize = 0;
+    uint64_t auxiliaryOffset = 0;  // of a control surface in the same allocation; 0 without one
+    uint64_t auxiliarySize = 0;
+    std::array<uint32_t, 482> reserved264{};
+
+    bool IsLinear() const { return tileMode == TileMode::Linear; }
+    // With the auxiliary surface.
+    uint64_t SurfaceSize() const { return auxiliarySize ? auxiliaryOffset + auxiliarySize : mainSize; }
+    // In whole pages: what is allocated and mapped.
+    uint64_t AllocationSize() const { return (SurfaceSize() + pageSize - 1) / pageSize * pageSize; }
+};
+static_assert(sizeof(SurfaceLayout) == 2192 && std::has_unique_object_representations_v<SurfaceLayout>);
+
+// Where one mip of one slice lies in its allocation. Rows are rows of elements.
 struct SubresourcePlace {
-    uint64_t offset = 0;  // of its first element in a linear surface; its slice's start in a tiled one
-    uint32_t x = 0;       // bytes right of the offset, tiled surfaces only
-    uint32_t y = 0;       // rows below it
+    uint64_t offset = 0;    // bytes to its first row; in a tiled surface to the row of tiles that holds it
+    uint32_t firstRow = 0;  // tiled surfaces: rows below the offset
     uint32_t rowPitch = 0;
-    uint32_t slicePitch = 0;  // bytes between the depth slices of a volume
+    uint64_t slicePitch = 0;  // bytes between depth slices
     uint32_t rowBytes = 0;
     uint32_t rows = 0;
-    uint32_t slices = 0;
+    uint32_t slices = 1;  // of a volume
+};
+
+// A rectangle of elements in one slice. Slices count array slices with their cube faces, or depth slices.
+struct LayoutRectangle {
+    uint32_t mip = 0;
+    uint32_t slice = 0;
+    uint32_t plane = 0;
+    uint32_t x = 0;  // bytes
+    uint32_t y = 0;
+    uint32_t rowBytes = 0;
+    uint32_t rows = 0;
 };
 
 // --- the client ----------------------------------------------------------------------------------------------------
 
-// One per adapter. Operations do not keep what they are given, unless they say so.
+// What the library calls to add commands to a device's current batch, for tables that only it knows. All return 1.
+// Addresses and 64-bit values come as two halves, low first.
+struct LayoutCommandCallbacks {
+    uint32_t(DDI_CALL* ensureSpace)(void* device);
+    uint32_t(DDI_CALL* storeDwords)(void* device, uint32_t count, uint32_t addressLow, uint32_t addressHigh,
+                                    const uint32_t* values);
+    uint32_t(DDI_CALL* storeQword)(void* device, uint32_t addressLow, uint32_t addressHigh, uint32_t low,
+                                   uint32_t high);
+    uint32_t(DDI_CALL* storeTableEntry)(void* device, uint32_t addressLow, uint32_t addressHigh, uint32_t low,
+                                        uint32_t high);
+    uint32_t(DDI_CALL* flushTlb)(void* device, uint32_t);
+    uint32_t(DDI_CALL* copyMemory)(void* device, uint32_t destinationLow, uint32_t destinationHigh, uint32_t sourceLow,
+                                   uint32_t sourceHigh);
+    uint32_t(DDI_CALL* loadRegisters)(void* device, uint32_t value0, uint32_t value1, uint32_t register0,
+                                      uint32_t register1);
+};
+
+// A device whose batches the library may write to.
+struct LayoutDevice {
+    void* device;
+    LayoutCommandCallbacks callbacks;
+};
+
+// One per adapter, for any thread. Operations do not keep what they are given, unless they say so.
 class SurfaceLayoutClient {
 public:
     // The 7-bit cache control that commands carry for memory of this usage. Its lowest bit is clear: the driver sets it
@@ -166,6 +278,10 @@ public:
     virtual uint32_t DisplayCaps() = 0;
     virtual void DescribeOverlays(uint32_t descriptorTable, std::byte* data, uint32_t size) = 0;
 
+    // Null when memory is short.
+    virtual LayoutDevice* AttachDevice(void* device, const LayoutCommandCallbacks& callbacks) = 0;
+    virtual void DetachDevice(LayoutDevice* device) = 0;
+
     // Null when the request cannot be laid out or memory is short.
     virtual SurfaceLayout* CreateLayout(const LayoutRequest& request) = 0;
     virtual SurfaceLayout* CloneLayout(const SurfaceLayout& layout) = 0;
@@ -173,10 +289,16 @@ public:
     virtual SurfaceLayout* RestoreLayout(const void* privateData, size_t size) = 0;
     virtual void DestroyLayout(SurfaceLayout* layout) = 0;
 
-    virtual SubresourcePlace PlaceSubresource(const SurfaceLayout& layout, uint32_t mip, uint32_t slice) = 0;
-    // Copies rows between plain memory and a locked surface, whatever its tiling.
-    virtual void CopyRows(const SurfaceLayout& layout, void* surface, const SubresourcePlace& place, uint32_t x, uint32_t y,
-                          uint32_t z, void* rows, uint32_t pitch, uint32_t rowBytes, uint32_t rowCount, bool toSurface) = 0;
+    // Subresources as the runtime numbers them inside a plane: mips of slice 0, then of slice 1; cube faces are slices.
+    virtual SubresourcePlace PlaceSubresource(const SurfaceLayout& layout, uint32_t mip, uint32_t slice,
+                                              uint32_t plane = 0) = 0;
+
+    // Copy between a locked surface, whatever its tiling, and rows in plain memory that lie `pitch` bytes apart.
+    // False, and nothing copied, when the rectangle is not inside the surface.
+    virtual bool WriteRows(const SurfaceLayout& layout, void* surface, const LayoutRectangle& rectangle,
+                           const void* rows, uint32_t pitch) = 0;
+    virtual bool ReadRows(const SurfaceLayout& layout, const void* surface, const LayoutRectangle& rectangle,
+                          void* rows, uint32_t pitch) = 0;
 
 protected:
     ~SurfaceLayoutClient() = default;

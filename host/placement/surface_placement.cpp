@@ -3,16 +3,26 @@
 namespace host {
 namespace {
 
-constexpr uint64_t RoundUp(uint64_t value, uint64_t step) {
-    return (value + step - 1) / step * step;
-}
+constexpr uint32_t kControlBlockWidth = 8;
+constexpr uint32_t kControlBlockHeight = 4;
 
 uint32_t MipElements(uint32_t elements, uint32_t block, uint32_t mip) {
-    const uint64_t texels = std::max<uint64_t>(uint64_t{elements} * block >> mip, 1);
-    return static_cast<uint32_t>((texels + block - 1) / block);
+    return Blocks(std::max<uint64_t>(uint64_t{elements} * block >> mip, 1), block);
 }
 
 }  // namespace
+
+SurfaceShape ControlShape(uint32_t width, uint32_t height, uint32_t rowPitch, uint32_t sliceRows) {
+    return {
+        .tileMode = TileMode::TileY,
+        .blockWidth = kControlBlockWidth,
+        .blockHeight = kControlBlockHeight,
+        .width = Blocks(width, kControlBlockWidth),
+        .height = Blocks(height, kControlBlockHeight),
+        .rowPitch = rowPitch,
+        .sliceRows = sliceRows,
+    };
+}
 
 uint32_t MipWidth(const SurfaceShape& shape, uint32_t mip) {
     return MipElements(shape.width, shape.blockWidth, mip);

@@ -14,8 +14,15 @@
 
 namespace host {
 
+constexpr uint64_t RoundUp(uint64_t value, uint64_t step) {
+    return (value + step - 1) / step * step;
+}
+constexpr uint32_t Blocks(uint64_t texels, uint32_t block) {
+    return static_cast<uint32_t>((texels + block - 1) / block);
+}
+
 // The vertical alignment of everything that the library lays out. Surface states hold it; the commands that set depth,
-// stencil and hierarchical-depth surfaces don't, and mean this one.
+// stencil and hierarchical-depth surfaces hold neither alignment nor tile mode, and mean this one and TileY.
 inline constexpr uint32_t kVerticalAlignment = 4;
 
 // What a surface state holds of a surface. Elements are texels, or blocks of a compressed format.
@@ -34,6 +41,10 @@ struct SurfaceShape {
     uint32_t top = 0;
 };
 
+// The shape of the control or hierarchical-depth surface that belongs to a surface of this many texels: it holds a byte
+// for each block of 8 x 4 texels, and all samples share it.
+SurfaceShape ControlShape(uint32_t width, uint32_t height, uint32_t rowPitch, uint32_t sliceRows);
+
 // Elements of a mip.
 uint32_t MipWidth(const SurfaceShape& shape, uint32_t mip);
 uint32_t MipHeight(const SurfaceShape& shape, uint32_t mip);
@@ -44,6 +55,7 @@ struct TileShape {
     uint8_t rowsLog2;
     uint8_t widthLog2;  // bytes of the tile's row
 
+    constexpr uint32_t ColumnBytes() const { return 1u << columnLog2; }
     constexpr uint32_t Width() const { return 1u << widthLog2; }
     constexpr uint32_t Rows() const { return 1u << rowsLog2; }
 };

@@ -12,15 +12,20 @@ public:
     uint32_t DisplayCaps() override;
     void DescribeOverlays(uint32_t descriptorTable, std::byte* data, uint32_t size) override;
 
+    LayoutDevice* AttachDevice(void* device, const LayoutCommandCallbacks& callbacks) override;
+    void DetachDevice(LayoutDevice* device) override;
+
     SurfaceLayout* CreateLayout(const LayoutRequest& request) override;
     SurfaceLayout* CloneLayout(const SurfaceLayout& layout) override;
     SurfaceLayout* RestoreLayout(const void* privateData, size_t size) override;
     void DestroyLayout(SurfaceLayout* layout) override;
 
-    SubresourcePlace PlaceSubresource(const SurfaceLayout& layout, uint32_t mip, uint32_t slice) override;
-    void CopyRows(const SurfaceLayout& layout, void* surface, const SubresourcePlace& place, uint32_t x, uint32_t y,
-                  uint32_t z, void* rows, uint32_t pitch, uint32_t rowBytes, uint32_t rowCount,
-                  bool toSurface) override;
+    SubresourcePlace PlaceSubresource(const SurfaceLayout& layout, uint32_t mip, uint32_t slice,
+                                      uint32_t plane) override;
+    bool WriteRows(const SurfaceLayout& layout, void* surface, const LayoutRectangle& rectangle, const void* rows,
+                   uint32_t pitch) override;
+    bool ReadRows(const SurfaceLayout& layout, const void* surface, const LayoutRectangle& rectangle, void* rows,
+                  uint32_t pitch) override;
 };
 
 }  // namespace host

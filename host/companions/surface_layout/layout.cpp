@@ -1,0 +1,162 @@
+#include "host/companions/surface_layout/layout.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace host {
+namespace {
+
+constexpr uint32_t kPage = 0x1000;
+constexpr uint32_t kLargePage = 0x10000;
+constexpr uint32_t kHugePage = 0x200000;
+constexpr uint32_t kLinearPitchStep = 64;
+
+// What the fields of a surface state hold.
+constexpr uint32_t kMaxExtent = 16384;
+constexpr uint32_t kMaxVolumeExtent = 2048;
+constexpr uint32_t kMaxSlices = 2048;
+constexpr uint32_t kMaxPitch = 1u << 18;
+constexpr uint32_t kMaxSliceRows = 0x7FFF * 4;
+constexpr uint32_t kMaxSamples = 16;
+constexpr uint32_t kMaxElementBytes = 16;
+
+constexpr bool InRange(uint64_t value, uint64_t maximum) {
+    return value >= 1 && value <= maximum;
+}
+
+// Surfaces that hold control data of another surface, whose size the request gives.
+bool IsControlSurface(const LayoutRequest& request) {
+    return request.flags.Has(LayoutFlag::HierarchicalDepth) || request.usage == MemoryUsage::Auxiliary ||
+           request.usage == MemoryUsage::TiledAuxiliary;
+}
+
+bool IsPossibleTexture(const LayoutRequest& request) {
+    const bool volume = request.type == LayoutType::Texture3D;
+    const uint32_t maxExtent = volume ? kMaxVolumeExtent : kMaxExtent;
+    const uint64_t largest = std::max({request.width, uint64_t{request.height}, uint64_t{request.depth}});
+    if (!InRange(request.width, maxExtent) || !InRange(request.height, maxExtent)) return false;
+    if (!InRange(request.depth, volume ? kMaxVolumeExtent : 1)) return false;
+    if (request.type == LayoutType::Texture1D && request.height != 1) return false;
+    if (!InRange(request.arraySize, volume ? 1 : kMaxSlices) || SliceCount(request, 0) > kMaxSlices) return false;
+    if (request.maxLod >= static_cast<uint32_t>(std::bit_width(largest))) return false;
+
+    if (!InRange(request.sampleCount, kMaxSamples) || !std::has_single_bit(request.sampleCount)) return false;
+    if (request.sampleCount > 1 && (request.type != LayoutType::Texture2D || request.maxLod > 0)) return false;
+
+    if (!InRange(request.elementBytes, kMaxElementBytes)) return false;
+    if (!InRange(request.blockWidth, kMaxExtent) || !InRange(request.blockHeight, kMaxExtent)) return false;
+    if (!InRange(request.planeCount, 2)) return false;
+    return request.planeCount == 1 ||
+           (request.type == LayoutType::Texture2D && request.maxLod == 0 && request.sampleCount == 1);
+}
+
+// Depth surfaces have no choice: the commands that set them hold no tile mode.
+TileMode ChooseTileMode(const LayoutRequest& request) {
+    const LayoutFlags& flags = request.flags;
+    if (flags.Has(LayoutFlag::DepthStencil) || flags.Has(LayoutFlag::Stencil)) return TileMode::TileY;
+    if (flags.Has(LayoutFlag::Linear) || request.type == LayoutType::Texture1D) return TileMode::Linear;
+    if (!std::has_single_bit(request.elementBytes)) return TileMode::Linear;  // elements would straddle columns
+    if (flags.Has(LayoutFlag::TileY)) return TileMode::TileY;
+    if (flags.Has(LayoutFlag::TileW)) return TileMode::TileW;
+    if (flags.Has(LayoutFlag::TileX) || flags.Has(LayoutFlag::Primary)) return TileMode::TileX;
+    return TileMode::TileY;
+}
+
+// Rows from the start of a slice to its plane.
+uint32_t FirstRowOfPlane(const SurfaceLayout& layout, uint32_t plane) {
+    return plane == 0 ? 0 : static_cast<uint32_t>(RoundUp(layout.request.height, TileShapeOf(layout.tileMode).Rows()));
+}
+
+uint32_t PitchFor(const SurfaceShape& shape) {
+    const uint32_t step = shape.tileMode == TileMode::Linear ? kLinearPitchStep : TileShapeOf(shape.tileMode).Width();
+    return static_cast<uint32_t>(RoundUp(uint64_t{shape.width} * shape.elementBytes, step));
+}
+
+uint64_t SizeOf(const SurfaceShape& shape, uint32_t slices) {
+    const uint64_t rows = uint64_t{slices} * shape.sampleCount * shape.sliceRows;
+    return RoundUp(rows, TileShapeOf(shape.tileMode).Rows()) * shape.rowPitch;
+}
+
+void PlaceControlSurfaceBehind(SurfaceLayout& layout) {
+    const LayoutRequest& request = layout.request;
+    SurfaceShape shape = ControlShape(static_cast<uint32_t>(request.width), request.height, 0, 0);
+    shape.rowPitch = layout.auxiliaryPitch = PitchFor(shape);
+    shape.sliceRows = layout.auxiliarySliceRows = static_cast<uint32_t>(RowsOfMips(shape, request.maxLod + 1));
+    layout.auxiliaryOffset = RoundUp(layout.mainSize, kPage);
+    layout.auxiliarySize = SizeOf(shape, SliceCount(request, 0));
+}
+
+uint32_t ChoosePageSize(const SurfaceLayout& layout) {
+    if (layout.request.baseAlignment > kLargePage) return kHugePage;
+    const bool large = layout.SurfaceSize() >= kLargePage && !layout.request.flags.Has(LayoutFlag::ExistingMemory);
+    return large || layout.request.baseAlignment > kPage ? kLargePage : kPage;
+}
+
+bool LayOutBuffer(SurfaceLayout& layout) {
+    if (!InRange(layout.request.width, UINT32_MAX)) return false;
+    layout.rowPitch = static_cast<uint32_t>(layout.request.width);
+    layout.sliceRows = 1;
+    layout.mainSize = layout.request.width;
+    return true;
+}
+
+bool LayOutTexture(SurfaceLayout& layout) {
+    const LayoutRequest& request = layout.request;
+    if (!IsPossibleTexture(request)) return false;
+    layout.tileMode = IsControlSurface(request) ? TileMode::TileY : ChooseTileMode(request);
+
+    const uint32_t lastPlane = request.planeCount - 1;
+    const SurfaceShape shape = ShapeOf(layout);
+    const uint64_t rows =
+        FirstRowOfPlane(layout, lastPlane) + RowsOfMips(ShapeOf(layout, lastPlane), request.maxLod + 1);
+    layout.rowPitch = PitchFor(shape);
+    layout.sliceRows = static_cast<uint32_t>(RoundUp(rows, kVerticalAlignment));
+    if (layout.rowPitch > kMaxPitch || layout.sliceRows > kMaxSliceRows) return false;
+
+    layout.mainSize = SizeOf(ShapeOf(layout), SliceCount(request, 0));
+    if (request.flags.Has(LayoutFlag::AuxiliaryInside)) PlaceControlSurfaceBehind(layout);
+    return true;
+}
+
+}  // namespace
+
+uint32_t SliceCount(const LayoutRequest& request, uint32_t mip) {
+    switch (request.type) {
+        case LayoutType::Texture3D:
+            return std::max(request.depth >> mip, 1u);
+        case LayoutType::Cube:
+            return request.arraySize * 6;
+        default:
+            return request.arraySize;
+    }
+}
+
+SurfaceShape ShapeOf(const SurfaceLayout& layout, uint32_t plane) {
+    const LayoutRequest& request = layout.request;
+    const uint32_t width = static_cast<uint32_t>(request.width);
+    if (IsControlSurface(request)) return ControlShape(width, request.height, layout.rowPitch, layout.sliceRows);
+    const uint32_t shrink = plane + 1;  // the second plane has half the size, and both colour differences in an element
+    return {
+        .tileMode = layout.tileMode,
+        .elementBytes = request.elementBytes * shrink,
+        .blockWidth = request.blockWidth,
+        .blockHeight = request.blockHeight,
+        .width = Blocks(width, request.blockWidth * shrink),
+        .height = Blocks(request.height, request.blockHeight * shrink),
+        .rowPitch = layout.rowPitch,
+        .sliceRows = layout.sliceRows,
+        .sampleCount = request.sampleCount,
+        .top = FirstRowOfPlane(layout, plane),
+    };
+}
+
+std::optional<SurfaceLayout> LayOut(const LayoutRequest& request) {
+    SurfaceLayout layout;
+    layout.request = request;
+    if (request.valid != 1) return {};
+    if (!(request.type == LayoutType::Buffer ? LayOutBuffer(layout) : LayOutTexture(layout))) return {};
+    layout.pageSize = ChoosePageSize(layout);
+    return layout;
+}
+
+}  // namespace host
