@@ -1,5 +1,7 @@
 #include "host/kernel/faults.h"
 
+#include "host/gpu/print.h"
+
 #include <array>
 #include <cstdio>
 #include <cstdlib>
@@ -9,8 +11,15 @@
 namespace host {
 namespace {
 
-std::mutex handlerMutex;
-FaultHandler handlerInForce;
+// Within a function, since tests set a handler before main.
+struct HandlerInForce {
+    std::mutex mutex;
+    FaultHandler handler;
+};
+HandlerInForce& InForce() {
+    static HandlerInForce inForce;
+    return inForce;
+}
 
 struct NamedResult {
     HRESULT result;
@@ -43,8 +52,8 @@ constexpr std::array kNamedResults = {
 void ReportFault(const std::string& text) {
     FaultHandler handler;
     {
-        const std::scoped_lock lock(handlerMutex);
-        handler = handlerInForce;
+        const std::scoped_lock lock(InForce().mutex);
+        handler = InForce().handler;
     }
     if (handler) return handler(text);
     std::fprintf(stderr, "The driver broke a rule: %s\n", text.c_str());
@@ -52,8 +61,13 @@ void ReportFault(const std::string& text) {
 }
 
 FaultHandler SetFaultHandler(FaultHandler handler) {
-    const std::scoped_lock lock(handlerMutex);
-    return std::exchange(handlerInForce, std::move(handler));
+    const std::scoped_lock lock(InForce().mutex);
+    return std::exchange(InForce().handler, std::move(handler));
+}
+
+HRESULT RefuseArgument(const std::string& text) {
+    ReportFault(text);
+    return E_INVALIDARG;
 }
 
 ExpectFaults::ExpectFaults() : before_(SetFaultHandler([this](const std::string& text) { texts.push_back(text); })) {}
@@ -77,9 +91,7 @@ std::string NameOf(HRESULT hr) {
     for (const auto& [result, name] : kNamedResults) {
         if (result == hr) return name;
     }
-    char text[16];
-    std::snprintf(text, sizeof text, "0x%08X", static_cast<unsigned>(hr));
-    return text;
+    return Hex(static_cast<uint32_t>(hr));
 }
 
 }  // namespace host

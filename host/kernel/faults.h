@@ -13,6 +13,7 @@ namespace host {
 
 // Ends the program with the text, unless a handler takes it: tests fail with it and go on.
 void ReportFault(const std::string& text);
+HRESULT RefuseArgument(const std::string& text);  // reports the text as well and answers E_INVALIDARG
 
 using FaultHandler = std::function<void(const std::string& text)>;
 FaultHandler SetFaultHandler(FaultHandler handler);  // returns the one before

@@ -3,6 +3,7 @@
 #include "host/kernel/faults.h"
 
 #include <cstring>
+#include <utility>
 
 namespace host {
 
@@ -25,6 +26,51 @@ HRESULT Kernel::AnswerAdapterInfo(const D3DDDICB_QUERYADAPTERINFO& query) const 
     if (request.Get(adapter_info::kRequestTag) != adapter_info::kRequestTagValue) return E_INVALIDARG;
     std::memcpy(query.pPrivateDriverData, info.bytes.data(), AdapterInfo::kQueriedSize);
     return S_OK;
+}
+
+void Kernel::SetGpuPace(Pace pace) {
+    const std::scoped_lock lock(state_.mutex);
+    state_.gpuPace = pace;
+}
+
+void Kernel::SetPagingPace(Pace pace) {
+    const std::scoped_lock lock(state_.mutex);
+    state_.pagingPace = pace;
+}
+
+void Kernel::FailCall(KernelCall call, uint32_t nth, HRESULT result) {
+    const std::scoped_lock lock(state_.mutex);
+    state_.failures.Plan(call, nth, result);
+}
+
+void Kernel::FailAnyCall(uint32_t nth, HRESULT result) {
+    const std::scoped_lock lock(state_.mutex);
+    state_.failures.PlanAny(nth, result);
+}
+
+uint32_t Kernel::CancelFailures() {
+    const std::scoped_lock lock(state_.mutex);
+    return state_.failures.Cancel();
+}
+
+void Kernel::KeepSubmissions() {
+    const std::scoped_lock lock(state_.mutex);
+    state_.keepSubmissions = true;
+}
+
+std::vector<Submission> Kernel::TakeSubmissions() {
+    const std::scoped_lock lock(state_.mutex);
+    return std::exchange(state_.submissions, {});
+}
+
+void Kernel::OnEscape(EscapeHandler handler) {
+    const std::scoped_lock lock(state_.mutex);
+    state_.escapeHandler = std::move(handler);
+}
+
+void Kernel::DiscardOffered(bool discard) {
+    const std::scoped_lock lock(state_.mutex);
+    state_.discardOffered = discard;
 }
 
 }  // namespace host

@@ -1,9 +1,14 @@
-// The kernel driver of one adapter.
+// The kernel driver of one adapter, and how tests steer it.
 #pragma once
 
 #include "ddi/adapter_functions.h"
 #include "ddi/adapter_info.h"
 #include "host/kernel/handed_out.h"
+#include "host/kernel/kernel_calls.h"
+#include "host/kernel/kernel_state.h"
+
+#include <cstdint>
+#include <vector>
 
 namespace host {
 
@@ -16,8 +21,33 @@ public:
     // What the runtime hands to the driver with this object's handle.
     static const D3DDDI_ADAPTERCALLBACKS kAdapterCallbacks;
 
+    // --- for tests -------------------------------------------------------------------------------------------------
+
+    void SetGpuPace(Pace pace);     // AtOnce until then
+    void SetPagingPace(Pace pace);  // Mixed until then
+
+    // The nth call from now on answers this and does nothing else.
+    void FailCall(KernelCall call, uint32_t nth, HRESULT result);
+    // The same for the nth call of any kind but those that give something back.
+    void FailAnyCall(uint32_t nth, HRESULT result);
+    // Returns how many planned failures have not struck.
+    uint32_t CancelFailures();
+
+    // Keeps every batch from now on, for TakeSubmissions.
+    void KeepSubmissions();
+    std::vector<Submission> TakeSubmissions();
+
+    // Answers escapes. Without a handler they succeed, and their data stays as it is.
+    void OnEscape(EscapeHandler handler);
+
+    // Whether offered memory has lost its contents when the driver reclaims it.
+    void DiscardOffered(bool discard);
+
 private:
+    friend class KernelDevice;
     HRESULT AnswerAdapterInfo(const D3DDDICB_QUERYADAPTERINFO& query) const;
+
+    KernelState state_;
 };
 
 }  // namespace host

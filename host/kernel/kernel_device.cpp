@@ -1,0 +1,172 @@
+#include "host/kernel/kernel_device.h"
+
+#include "host/kernel/faults.h"
+
+#include <new>
+#include <ostream>
+#include <sstream>
+#include <string>
+
+namespace host {
+
+// The way in, the same for all callbacks: whose device it is, failures that a test planned, one call at a time.
+struct KernelEntry {
+    template <class Call>
+    static HRESULT Run(KernelCall name, RuntimeHandle hDevice, const void* arguments, Call call) {
+        KernelDevice* device = KernelDevice::From(hDevice);
+        if (!device) return RefuseArgument(std::string(NameOf(name)) + " got a handle that is no device");
+        if (!arguments) return RefuseArgument(std::string(NameOf(name)) + " got no record");
+        const std::scoped_lock lock(device->state_.mutex);
+        const HRESULT planned = device->state_.failures.Count(name);
+        if (Failed(planned)) return planned;
+        if (device->scheduler_.IsRemoved() && !WorksAfterRemoval(name)) return D3DDDIERR_DEVICEREMOVED;
+        try {
+            return call(*device);
+        } catch (const std::bad_alloc&) {
+            return E_OUTOFMEMORY;
+        }
+    }
+
+    static bool WorksAfterRemoval(KernelCall name) {
+        return IsRelease(name) || name == KernelCall::WaitForSynchronizationObjectFromCpu;
+    }
+
+    static MemoryManager& PartOf(KernelDevice& device, const MemoryManager*) { return device.memory_; }
+    static Scheduler& PartOf(KernelDevice& device, const Scheduler*) { return device.scheduler_; }
+
+    // Only the escape names the adapter first, and its device in the record.
+    static HRESULT DDI_CALL Escape(RuntimeHandle hAdapter, D3DDDICB_ESCAPE* arguments) {
+        return Run(KernelCall::Escape, arguments ? arguments->hDevice : nullptr, arguments, [&](KernelDevice& device) {
+            if (hAdapter != device.kernel_.Handle()) return RefuseArgument("an escape needs the adapter's handle");
+            if (!device.state_.escapeHandler) return S_OK;
+            return device.state_.escapeHandler(
+                {static_cast<std::byte*>(arguments->pPrivateDriverData), arguments->PrivateDriverDataSize});
+        });
+    }
+};
+
+namespace {
+
+template <KernelCall name, auto function>
+struct Played;
+template <KernelCall name, class Part, class Record, HRESULT (Part::*function)(Record&)>
+struct Played<name, function> {
+    static HRESULT DDI_CALL Call(RuntimeHandle hDevice, Record* arguments) {
+        return KernelEntry::Run(name, hDevice, arguments, [&](KernelDevice& device) {
+            return (KernelEntry::PartOf(device, static_cast<Part*>(nullptr)).*function)(*arguments);
+        });
+    }
+};
+
+template <KernelCall name, class Record>
+HRESULT DDI_CALL NotPlayed(RuntimeHandle, Record*) {
+    return RefuseArgument("the kernel driver does not offer " + std::string(NameOf(name)));
+}
+
+D3DDDI_DEVICECALLBACKS MakeCallbacks() {
+    D3DDDI_DEVICECALLBACKS callbacks = {
+#define KERNEL_CALLBACK(index, name, record) NotPlayed<KernelCall::name, record>,
+        KERNEL_CALLBACKS(KERNEL_CALLBACK)
+#undef KERNEL_CALLBACK
+    };
+    callbacks.pfnEscapeCb = KernelEntry::Escape;
+
+#define PLAYED_BY(Part, name) callbacks.pfn##name##Cb = Played<KernelCall::name, &Part::name>::Call
+    PLAYED_BY(MemoryManager, Allocate);
+    PLAYED_BY(MemoryManager, Deallocate);
+    PLAYED_BY(MemoryManager, Deallocate2);
+    PLAYED_BY(MemoryManager, Lock2);
+    PLAYED_BY(MemoryManager, Unlock2);
+    PLAYED_BY(MemoryManager, SetPriority);
+    PLAYED_BY(MemoryManager, QueryResidency);
+    PLAYED_BY(MemoryManager, SetDisplayMode);
+    PLAYED_BY(MemoryManager, AcquireResource);
+    PLAYED_BY(MemoryManager, ReleaseResource);
+    PLAYED_BY(MemoryManager, MakeResident);
+    PLAYED_BY(MemoryManager, Evict);
+    PLAYED_BY(MemoryManager, OfferAllocations);
+    PLAYED_BY(MemoryManager, OfferAllocations2);
+    PLAYED_BY(MemoryManager, ReclaimAllocations);
+    PLAYED_BY(MemoryManager, ReclaimAllocations2);
+    PLAYED_BY(MemoryManager, ReclaimAllocations3);
+    PLAYED_BY(MemoryManager, MapGpuVirtualAddress);
+    PLAYED_BY(MemoryManager, FreeGpuVirtualAddress);
+    PLAYED_BY(Scheduler, CreatePagingQueue);
+    PLAYED_BY(Scheduler, DestroyPagingQueue);
+    PLAYED_BY(Scheduler, CreateSynchronizationObject2);
+    PLAYED_BY(Scheduler, DestroySynchronizationObject);
+    PLAYED_BY(Scheduler, WaitForSynchronizationObjectFromCpu);
+    PLAYED_BY(Scheduler, WaitForSynchronizationObjectFromGpu);
+    PLAYED_BY(Scheduler, SignalSynchronizationObjectFromGpu);
+    PLAYED_BY(Scheduler, CreateContextVirtual);
+    PLAYED_BY(Scheduler, DestroyContext);
+    PLAYED_BY(Scheduler, SubmitCommand);
+#undef PLAYED_BY
+    return callbacks;
+}
+
+}  // namespace
+
+const D3DDDI_DEVICECALLBACKS KernelDevice::kCallbacks = MakeCallbacks();
+
+std::ostream& operator<<(std::ostream& out, const Holdings& holdings) {
+    return out << holdings.allocations << " allocations, " << holdings.addresses << " GPU addresses, " << holdings.locks
+               << " locks, " << holdings.fences << " fences, " << holdings.pagingQueues << " paging queues, "
+               << holdings.contexts << " contexts";
+}
+
+KernelDevice::KernelDevice(Kernel& kernel)
+    : kernel_(kernel),
+      state_(kernel.state_),
+      scheduler_(kernel.info.RenderCoreFamily(), state_, addresses_),
+      memory_(state_, addresses_, scheduler_) {}
+
+KernelDevice::~KernelDevice() {
+    const Holdings held = Held();
+    if (held == Holdings{}) return;
+    std::ostringstream text;
+    text << "the driver left behind at the kernel driver: " << held;
+    ReportFault(text.str());
+}
+
+Holdings KernelDevice::Held() const {
+    const std::scoped_lock lock(state_.mutex);
+    return {.allocations = memory_.AllocationCount(),
+            .addresses = memory_.AddressCount(),
+            .locks = memory_.LockCount(),
+            .fences = scheduler_.FenceCount(),
+            .pagingQueues = scheduler_.PagingQueueCount(),
+            .contexts = scheduler_.ContextCount()};
+}
+
+void KernelDevice::RunGpu() {
+    const std::scoped_lock lock(state_.mutex);
+    scheduler_.Run();
+}
+
+void KernelDevice::FinishPaging() {
+    const std::scoped_lock lock(state_.mutex);
+    scheduler_.FinishPaging();
+}
+
+void KernelDevice::Remove() {
+    const std::scoped_lock lock(state_.mutex);
+    scheduler_.Remove();
+}
+
+KernelDevice::SharedMemory KernelDevice::MemoryOf(RuntimeHandle resource) const {
+    const std::scoped_lock lock(state_.mutex);
+    SharedMemory memory{memory_.PrivateDataOf(resource), {}};
+    for (const D3DKMT_HANDLE handle : memory_.AllocationsOf(resource))
+        memory.allocations.push_back(memory_.Find(handle)->storage);
+    return memory;
+}
+
+std::vector<D3DKMT_HANDLE> KernelDevice::Open(const SharedMemory& memory, RuntimeHandle resource) {
+    const std::scoped_lock lock(state_.mutex);
+    std::vector<D3DKMT_HANDLE> handles;
+    for (const auto& storage : memory.allocations) handles.push_back(memory_.Open(storage, resource));
+    return handles;
+}
+
+}  // namespace host

@@ -1,0 +1,71 @@
+// One device at the kernel driver: what the driver asks for through the kernel-thunk callbacks, and what it left
+// behind.
+#pragma once
+
+#include "ddi/kernel_callbacks.h"
+#include "host/kernel/handed_out.h"
+#include "host/kernel/kernel.h"
+#include "host/kernel/memory.h"
+#include "host/kernel/memory_manager.h"
+#include "host/kernel/scheduler.h"
+
+#include <cstddef>
+#include <iosfwd>
+#include <span>
+#include <vector>
+
+namespace host {
+
+// What a device holds at the kernel driver. Locks and addresses end with their allocation.
+struct Holdings {
+    size_t allocations = 0;
+    size_t addresses = 0;
+    size_t locks = 0;
+    size_t fences = 0;
+    size_t pagingQueues = 0;
+    size_t contexts = 0;
+    friend bool operator==(const Holdings&, const Holdings&) = default;
+};
+std::ostream& operator<<(std::ostream& out, const Holdings& holdings);
+
+class KernelDevice : public HandedOut<KernelDevice> {
+public:
+    explicit KernelDevice(Kernel& kernel);
+    ~KernelDevice();  // reports what the driver still holds
+
+    // What the runtime hands to the driver with this object's handle.
+    static const D3DDDI_DEVICECALLBACKS kCallbacks;
+
+    // --- for tests -------------------------------------------------------------------------------------------------
+
+    Holdings Held() const;
+    // Runs what was submitted, as far as it can go.
+    void RunGpu();
+    // Lets all paging operations be done.
+    void FinishPaging();
+    // As after a fault: every fence shows all ones, and the driver can only wait and release.
+    void Remove();
+    // Registers and statistics of the first context; null before there is one.
+    Gpu* FirstGpu() { return scheduler_.FirstGpu(); }
+
+    // --- for the runtime -------------------------------------------------------------------------------------------
+
+    // What the kernel driver keeps of a resource, for another device that opens it.
+    struct SharedMemory {
+        std::vector<std::byte> resourceData;
+        std::vector<std::shared_ptr<Storage>> allocations;
+    };
+    SharedMemory MemoryOf(RuntimeHandle resource) const;
+    std::vector<D3DKMT_HANDLE> Open(const SharedMemory& memory, RuntimeHandle resource);
+
+private:
+    friend struct KernelEntry;
+
+    Kernel& kernel_;
+    KernelState& state_;
+    AddressSpace addresses_;
+    Scheduler scheduler_;
+    MemoryManager memory_;
+};
+
+}  // namespace host

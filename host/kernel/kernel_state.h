@@ -1,0 +1,60 @@
+// What all devices of one kernel driver share: handles, and what tests set.
+#pragma once
+
+#include "ddi/kernel_driver.h"
+#include "host/kernel/kernel_calls.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace host {
+
+// When the other side does what it was asked to. Late work is done as soon as somebody waits for it.
+enum class Pace : uint8_t {
+    AtOnce,
+    Late,
+    Mixed,  // two requests late, the third at once with them
+};
+
+class PaceMaker {
+public:
+    // Whether this request is due now.
+    bool IsDue(Pace pace) { return pace == Pace::AtOnce || (pace == Pace::Mixed && ++count_ % 3 == 0); }
+
+private:
+    uint32_t count_ = 0;
+};
+
+// A batch as the GPU ran it.
+struct Submission {
+    uint64_t address = 0;
+    SubmitData data;
+    std::vector<D3DKMT_HANDLE> writtenPrimaries;
+    std::vector<uint32_t> dwords;
+    std::string text;  // a line a command
+};
+
+using EscapeHandler = std::function<HRESULT(std::span<std::byte> privateData)>;
+
+struct KernelState {
+    std::mutex mutex;  // a callback runs whole
+    D3DKMT_HANDLE lastHandle = 0x40000000;
+
+    PlannedFailures failures;
+    Pace gpuPace = Pace::AtOnce;
+    Pace pagingPace = Pace::Mixed;
+    bool discardOffered = false;
+    EscapeHandler escapeHandler;
+
+    bool keepSubmissions = false;
+    std::vector<Submission> submissions;
+
+    D3DKMT_HANDLE NewHandle() { return lastHandle += 0x40; }
+};
+
+}  // namespace host

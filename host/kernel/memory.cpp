@@ -1,0 +1,97 @@
+#include "host/kernel/memory.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+namespace host {
+namespace {
+
+constexpr uint64_t AlignUp(uint64_t value, uint64_t alignment) {
+    return (value + alignment - 1) / alignment * alignment;
+}
+
+std::span<std::byte> Provide(uint64_t size, void* systemMemory) {
+    if (systemMemory) return {static_cast<std::byte*>(systemMemory), static_cast<size_t>(size)};
+    auto* memory = static_cast<std::byte*>(::operator new(size, std::align_val_t(kPageSize)));
+    std::memset(memory, 0, size);
+    return {memory, static_cast<size_t>(size)};
+}
+
+}  // namespace
+
+Storage::Storage(uint64_t size, void* systemMemory, std::span<const std::byte> data)
+    : bytes(Provide(size, systemMemory)), privateData(data.begin(), data.end()), owned_(!systemMemory) {}
+
+Storage::~Storage() {
+    if (owned_) ::operator delete(bytes.data(), std::align_val_t(kPageSize));
+}
+
+std::optional<uint64_t> AddressSpace::FindRoom(uint64_t from, const Request& request) const {
+    const uint64_t end = request.maximum ? std::min(request.maximum, kEnd) : kEnd;
+    const auto behind = [&](const auto& mapping) {
+        return AlignUp(mapping.first + mapping.second.size + kGap, request.alignment);
+    };
+    uint64_t address = AlignUp(from, request.alignment);
+    auto next = mappings_.upper_bound(address);
+    if (next != mappings_.begin()) address = std::max(address, behind(*std::prev(next)));
+    for (; next != mappings_.end() && next->first < address + request.size + kGap; ++next) address = behind(*next);
+    return address <= end && end - address >= request.size ? std::optional(address) : std::nullopt;
+}
+
+std::optional<uint64_t> AddressSpace::Map(std::shared_ptr<Backing> backing, const Request& request,
+                                          PagingPoint usable) {
+    std::optional<uint64_t> address;
+    if (request.address) {
+        if (FindRoom(request.address, request) == request.address) address = request.address;
+    } else {
+        const uint64_t start = std::max(request.minimum, kGap);
+        const auto [next, first] = nextAddress_.try_emplace(start, start);
+        address = FindRoom(next->second, request);
+        if (!address && !first) address = FindRoom(start, request);
+        if (address) next->second = *address + request.size;
+    }
+    if (address) {
+        backing->addresses.push_back(*address);
+        mappings_.emplace(*address, Mapping{request.size, request.offset, std::move(backing), std::move(usable)});
+    }
+    return address;
+}
+
+bool AddressSpace::Free(uint64_t address) {
+    const auto found = mappings_.find(address);
+    if (found == mappings_.end()) return false;
+    std::erase(found->second.backing->addresses, address);
+    mappings_.erase(found);
+    return true;
+}
+
+void AddressSpace::Retire(Backing& backing, uint64_t lastBatch) {
+    for (const uint64_t address : backing.addresses) {
+        mappings_.at(address).lastBatch = lastBatch;
+        retired_.push_back(address);
+    }
+}
+
+void AddressSpace::StartBatch(uint64_t batch) {
+    batch_ = batch;
+    std::erase_if(retired_, [&](uint64_t address) {
+        const bool over = mappings_.at(address).lastBatch < batch;
+        if (over) Free(address);
+        return over;
+    });
+}
+
+std::span<std::byte> AddressSpace::From(uint64_t address) {
+    auto found = mappings_.upper_bound(address);
+    if (found == mappings_.begin()) return {};
+    const auto& [start, mapping] = *--found;
+    if (address - start >= mapping.size || batch_ > mapping.lastBatch) return {};
+    if (!mapping.usable.Passed() || !mapping.backing->MayBeUsedBy(batch_)) return {};
+    const auto bytes = mapping.backing->Bytes();
+    const uint64_t first = mapping.offset + (address - start);
+    if (first >= bytes.size()) return {};
+    return bytes.subspan(first, std::min<uint64_t>(bytes.size() - first, mapping.size - (address - start)));
+}
+
+}  // namespace host

@@ -1,0 +1,265 @@
+#include "host/kernel/memory_manager.h"
+
+#include "companions/surface_layout.h"
+#include "host/gpu/print.h"
+#include "host/kernel/faults.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+#include <optional>
+
+namespace host {
+namespace {
+
+constexpr uint64_t kLargestAllocation = uint64_t{1} << 30;
+
+constexpr UINT kDeallocateAssumeNotInUse = 0x1;
+constexpr UINT kOfferAllowsDecommit = 0x1;
+
+enum ResidencyStatus : UINT { kResidentInGpuMemory = 1, kNotResident = 3 };
+enum ReclaimResult : UINT { kKept = 0, kDiscarded = 1, kNotCommitted = 2 };
+
+std::span<const std::byte> Bytes(const void* data, size_t size) {
+    return {static_cast<const std::byte*>(data), data ? size : 0};
+}
+
+// The layout that an allocation's private data holds; nothing when it holds none.
+std::optional<SurfaceLayout> LayoutFrom(std::span<const std::byte> privateData) {
+    if (privateData.size() != sizeof(SurfaceLayout)) return std::nullopt;
+    SurfaceLayout layout;
+    std::memcpy(&layout, privateData.data(), sizeof layout);
+    const bool sound = layout.signature == SurfaceLayout::kSignature && layout.pageSize % kPageSize == 0 &&
+                       layout.pageSize > 0 && layout.SurfaceSize() > 0;
+    return sound ? std::optional(layout) : std::nullopt;
+}
+
+}  // namespace
+
+// --- allocations ---------------------------------------------------------------------------------------------------
+
+std::shared_ptr<Allocation> MemoryManager::Find(D3DKMT_HANDLE handle) const {
+    const auto found = allocations_.find(handle);
+    return found == allocations_.end() ? nullptr : found->second;
+}
+
+template <class Step>
+HRESULT MemoryManager::ForEach(uint32_t count, const D3DKMT_HANDLE* handles, Step step) {
+    for (uint32_t i = 0; i < count; ++i) {
+        if (!Find(handles[i])) return RefuseArgument("no such allocation: " + Hex(handles[i]));
+    }
+    for (uint32_t i = 0; i < count; ++i) step(*Find(handles[i]), i);
+    return S_OK;
+}
+
+D3DKMT_HANDLE MemoryManager::Add(std::shared_ptr<Storage> storage, RuntimeHandle resource, UINT flags) {
+    auto allocation = std::make_shared<Allocation>();
+    allocation->storage = std::move(storage);
+    allocation->resource = resource;
+    allocation->flags = flags;
+    const D3DKMT_HANDLE handle = state_.NewHandle();
+    allocations_.emplace(handle, std::move(allocation));
+    return handle;
+}
+
+HRESULT MemoryManager::Allocate(D3DDDICB_ALLOCATE& arguments) {
+    const std::span infos(arguments.pAllocationInfo, arguments.NumAllocations);
+    for (const D3DDDI_ALLOCATIONINFO& info : infos) {
+        const auto layout = LayoutFrom(Bytes(info.pPrivateDriverData, info.PrivateDriverDataSize));
+        if (!layout) return RefuseArgument("an allocation needs a surface layout as its private data");
+        if (layout->AllocationSize() > kLargestAllocation) return D3DERR_OUTOFVIDEOMEMORY;
+        if (reinterpret_cast<uintptr_t>(info.pSystemMem) % kPageSize)
+            return RefuseArgument("system memory for an allocation starts in the middle of a page");
+    }
+    std::vector<std::shared_ptr<Storage>> storages;  // all or none
+    for (const D3DDDI_ALLOCATIONINFO& info : infos) {
+        const auto data = Bytes(info.pPrivateDriverData, info.PrivateDriverDataSize);
+        storages.push_back(std::make_shared<Storage>(LayoutFrom(data)->AllocationSize(), info.pSystemMem, data));
+    }
+    for (size_t i = 0; i < infos.size(); ++i)
+        infos[i].hAllocation = Add(std::move(storages[i]), arguments.hResource, infos[i].Flags);
+    if (arguments.pPrivateDriverData) {
+        const auto data = Bytes(arguments.pPrivateDriverData, arguments.PrivateDriverDataSize);
+        resourceData_[arguments.hResource].assign(data.begin(), data.end());
+    }
+    return S_OK;
+}
+
+HRESULT MemoryManager::Deallocate(const D3DDDICB_DEALLOCATE& arguments) {
+    return Deallocate2({arguments.hResource, arguments.NumAllocations, arguments.HandleList, 0});
+}
+
+// Batches that were submitted before keep the memory, unless the driver vouches that none uses it.
+HRESULT MemoryManager::Deallocate2(const D3DDDICB_DEALLOCATE2& arguments) {
+    const uint64_t lastBatch = arguments.Flags & kDeallocateAssumeNotInUse ? 0 : scheduler_.LastBatch();
+    const std::vector<D3DKMT_HANDLE> handles =
+        arguments.hResource ? AllocationsOf(arguments.hResource)
+                            : std::vector(arguments.HandleList, arguments.HandleList + arguments.NumAllocations);
+    const HRESULT hr = ForEach(handles.size(), handles.data(),
+                               [&](Allocation& allocation, uint32_t) { addresses_.Retire(allocation, lastBatch); });
+    if (Failed(hr)) return hr;
+    for (const D3DKMT_HANDLE handle : handles) allocations_.erase(handle);
+    if (scheduler_.IsIdle()) addresses_.StartBatch(scheduler_.LastBatch() + 1);
+    resourceData_.erase(arguments.hResource);
+    return S_OK;
+}
+
+HRESULT MemoryManager::Lock2(D3DDDICB_LOCK2& arguments) {
+    return ForEach(1, &arguments.hAllocation, [&](Allocation& allocation, uint32_t) {
+        if (allocation.offered) ReportFault("the CPU locks an allocation that is on offer");
+        ++allocation.locks;
+        arguments.pData = allocation.storage->bytes.data();
+    });
+}
+
+HRESULT MemoryManager::Unlock2(const D3DDDICB_UNLOCK2& arguments) {
+    return ForEach(1, &arguments.hAllocation, [&](Allocation& allocation, uint32_t) {
+        allocation.locks ? void(--allocation.locks) : ReportFault("an allocation is unlocked that is not locked");
+    });
+}
+
+HRESULT MemoryManager::SetPriority(const D3DDDICB_SETPRIORITY& arguments) {
+    return ForEach(arguments.NumAllocations, arguments.HandleList,
+                   [&](Allocation& allocation, uint32_t i) { allocation.priority = arguments.pPriorities[i]; });
+}
+
+HRESULT MemoryManager::QueryResidency(const D3DDDICB_QUERYRESIDENCY& arguments) {
+    return ForEach(arguments.NumAllocations, arguments.HandleList, [&](Allocation& allocation, uint32_t i) {
+        const bool resident = allocation.residentCount > 0 && allocation.resident.Passed();
+        arguments.pResidencyStatus[i] = resident ? kResidentInGpuMemory : kNotResident;
+    });
+}
+
+HRESULT MemoryManager::SetDisplayMode(const D3DDDICB_SETDISPLAYMODE& arguments) {
+    return ForEach(1, &arguments.hPrimaryAllocation, [](Allocation& allocation, uint32_t) {
+        if (!(allocation.flags & kAllocationPrimary)) ReportFault("a display mode needs a primary allocation");
+    });
+}
+
+// --- residency -----------------------------------------------------------------------------------------------------
+
+// Starts a paging operation: success, or E_PENDING with the fence value to reach.
+HRESULT MemoryManager::Page(D3DKMT_HANDLE pagingQueue, PagingPoint& point, UINT64& fenceValue) {
+    const auto started = scheduler_.StartPaging(pagingQueue);
+    if (!started) return E_INVALIDARG;
+    point = *started;
+    fenceValue = point.value;
+    return point.Passed() ? S_OK : E_PENDING;
+}
+
+HRESULT MemoryManager::MakeResident(D3DDDI_MAKERESIDENT& arguments) {
+    PagingPoint point;
+    const HRESULT paged = Page(arguments.hPagingQueue, point, arguments.PagingFenceValue);
+    if (Failed(paged) && paged != E_PENDING) return paged;
+    arguments.NumBytesToTrim = 0;
+    const HRESULT hr =
+        ForEach(arguments.NumAllocations, arguments.AllocationList, [&](Allocation& allocation, uint32_t) {
+            if (allocation.residentCount++ == 0) allocation.resident = point;
+            if (!allocation.offered) allocation.lastBatch = kEveryBatch;
+        });
+    return Failed(hr) ? hr : paged;
+}
+
+HRESULT MemoryManager::Evict(D3DDDICB_EVICT& arguments) {
+    arguments.NumBytesToTrim = 0;
+    return ForEach(arguments.NumAllocations, arguments.AllocationList, [&](Allocation& allocation, uint32_t) {
+        if (allocation.residentCount == 0) return ReportFault("an allocation is evicted that is not resident");
+        if (--allocation.residentCount == 0)
+            allocation.lastBatch = std::min(allocation.lastBatch, scheduler_.LastBatch());
+    });
+}
+
+HRESULT MemoryManager::OfferAllocations(const D3DDDICB_OFFERALLOCATIONS& arguments) {
+    return ForEach(arguments.NumAllocations, arguments.HandleList, [&](Allocation& allocation, uint32_t) {
+        allocation.offered = true;
+        allocation.mayDecommit = arguments.Flags & kOfferAllowsDecommit;
+        allocation.lastBatch = std::min(allocation.lastBatch, scheduler_.LastBatch());
+    });
+}
+
+HRESULT MemoryManager::Reclaim(uint32_t count, const D3DKMT_HANDLE* handles, BOOL* results, bool tellsDecommitted) {
+    return ForEach(count, handles, [&](Allocation& allocation, uint32_t i) {
+        if (!allocation.offered) return ReportFault("an allocation is reclaimed that was never offered");
+        allocation.offered = false;
+        if (allocation.residentCount > 0) allocation.lastBatch = kEveryBatch;
+        const bool decommitted = tellsDecommitted && allocation.mayDecommit;
+        const bool discarded = state_.discardOffered;
+        if (discarded) std::ranges::fill(allocation.storage->bytes, std::byte{0xDD});
+        if (results) results[i] = !discarded ? kKept : decommitted ? kNotCommitted : kDiscarded;
+    });
+}
+
+HRESULT MemoryManager::ReclaimAllocations(D3DDDICB_RECLAIMALLOCATIONS& arguments) {
+    return Reclaim(arguments.NumAllocations, arguments.HandleList, arguments.pDiscarded, false);
+}
+
+HRESULT MemoryManager::Reclaim(D3DDDICB_RECLAIMALLOCATIONS2& arguments, bool tellsDecommitted) {
+    PagingPoint point;
+    const HRESULT paged = Page(arguments.hPagingQueue, point, arguments.PagingFenceValue);
+    if (Failed(paged) && paged != E_PENDING) return paged;
+    const HRESULT hr = Reclaim(arguments.NumAllocations, arguments.HandleList, arguments.pDiscarded, tellsDecommitted);
+    return Failed(hr) ? hr : paged;
+}
+
+// --- GPU addresses -------------------------------------------------------------------------------------------------
+
+HRESULT MemoryManager::MapGpuVirtualAddress(D3DDDI_MAPGPUVIRTUALADDRESS& arguments) {
+    const auto allocation = Find(arguments.hAllocation);
+    if (!allocation) return RefuseArgument("no such allocation to map: " + Hex(arguments.hAllocation));
+    // One page more than the allocation may be mapped as a guard; nothing lies behind it.
+    const uint64_t pages = allocation->storage->bytes.size() / kPageSize + 1;
+    if (arguments.SizeInPages == 0 || arguments.SizeInPages > pages ||
+        arguments.OffsetInPages > pages - arguments.SizeInPages)
+        return RefuseArgument("a GPU address range is larger than its allocation");
+
+    const auto layout = LayoutFrom(allocation->storage->privateData);
+    PagingPoint point;
+    const HRESULT paged = Page(arguments.hPagingQueue, point, arguments.PagingFenceValue);
+    if (Failed(paged) && paged != E_PENDING) return paged;
+    const auto address = addresses_.Map(allocation,
+                                        {.address = arguments.BaseAddress,
+                                         .minimum = arguments.MinimumAddress,
+                                         .maximum = arguments.MaximumAddress,
+                                         .size = arguments.SizeInPages * kPageSize,
+                                         .offset = arguments.OffsetInPages * kPageSize,
+                                         .alignment = std::max<uint64_t>(AddressSpace::kGap, layout->pageSize)},
+                                        point);
+    if (!address) return E_OUTOFMEMORY;
+    arguments.VirtualAddress = *address;
+    return paged;
+}
+
+HRESULT MemoryManager::FreeGpuVirtualAddress(const D3DDDICB_FREEGPUVIRTUALADDRESS& arguments) {
+    return addresses_.Free(arguments.BaseAddress) ? S_OK : RefuseArgument("a GPU address is freed that leads nowhere");
+}
+
+// --- for the runtime -----------------------------------------------------------------------------------------------
+
+D3DKMT_HANDLE MemoryManager::Open(std::shared_ptr<Storage> storage, RuntimeHandle resource) {
+    return Add(std::move(storage), resource, 0);
+}
+
+std::vector<D3DKMT_HANDLE> MemoryManager::AllocationsOf(RuntimeHandle resource) const {
+    std::vector<D3DKMT_HANDLE> handles;
+    for (const auto& [handle, allocation] : allocations_) {
+        if (allocation->resource == resource) handles.push_back(handle);
+    }
+    return handles;
+}
+
+std::vector<std::byte> MemoryManager::PrivateDataOf(RuntimeHandle resource) const {
+    const auto found = resourceData_.find(resource);
+    return found == resourceData_.end() ? std::vector<std::byte>() : found->second;
+}
+
+size_t MemoryManager::AddressCount() const {
+    return std::transform_reduce(allocations_.begin(), allocations_.end(), size_t{0}, std::plus(),
+                                 [](const auto& entry) { return entry.second->addresses.size(); });
+}
+
+size_t MemoryManager::LockCount() const {
+    return std::transform_reduce(allocations_.begin(), allocations_.end(), size_t{0}, std::plus(),
+                                 [](const auto& entry) { return entry.second->locks; });
+}
+
+}  // namespace host

@@ -1,0 +1,75 @@
+// One device's allocations: their memory, locks, residency and GPU addresses.
+#pragma once
+
+#include "ddi/kernel_callbacks.h"
+#include "host/kernel/kernel_state.h"
+#include "host/kernel/memory.h"
+#include "host/kernel/scheduler.h"
+
+#include <cstddef>
+#include <map>
+#include <memory>
+#include <span>
+#include <vector>
+
+namespace host {
+
+class MemoryManager {
+public:
+    MemoryManager(KernelState& state, AddressSpace& addresses, Scheduler& scheduler)
+        : state_(state), addresses_(addresses), scheduler_(scheduler) {}
+
+    // --- callbacks of the driver -----------------------------------------------------------------------------------
+
+    HRESULT Allocate(D3DDDICB_ALLOCATE& arguments);
+    HRESULT Deallocate(const D3DDDICB_DEALLOCATE& arguments);
+    HRESULT Deallocate2(const D3DDDICB_DEALLOCATE2& arguments);
+    HRESULT Lock2(D3DDDICB_LOCK2& arguments);
+    HRESULT Unlock2(const D3DDDICB_UNLOCK2& arguments);
+    HRESULT SetPriority(const D3DDDICB_SETPRIORITY& arguments);
+    HRESULT QueryResidency(const D3DDDICB_QUERYRESIDENCY& arguments);
+    HRESULT SetDisplayMode(const D3DDDICB_SETDISPLAYMODE& arguments);
+    HRESULT AcquireResource(const D3DDDICB_SHAREDRESOURCEUSE&) { return S_OK; }
+    HRESULT ReleaseResource(const D3DDDICB_SHAREDRESOURCEUSE&) { return S_OK; }
+
+    HRESULT MakeResident(D3DDDI_MAKERESIDENT& arguments);
+    HRESULT Evict(D3DDDICB_EVICT& arguments);
+    HRESULT OfferAllocations(const D3DDDICB_OFFERALLOCATIONS& arguments);
+    HRESULT OfferAllocations2(const D3DDDICB_OFFERALLOCATIONS& arguments) { return OfferAllocations(arguments); }
+    HRESULT ReclaimAllocations(D3DDDICB_RECLAIMALLOCATIONS& arguments);
+    HRESULT ReclaimAllocations2(D3DDDICB_RECLAIMALLOCATIONS2& arguments) { return Reclaim(arguments, false); }
+    HRESULT ReclaimAllocations3(D3DDDICB_RECLAIMALLOCATIONS2& arguments) { return Reclaim(arguments, true); }
+    HRESULT MapGpuVirtualAddress(D3DDDI_MAPGPUVIRTUALADDRESS& arguments);
+    HRESULT FreeGpuVirtualAddress(const D3DDDICB_FREEGPUVIRTUALADDRESS& arguments);
+
+    // --- for the runtime -------------------------------------------------------------------------------------------
+
+    // Null when this device has no such allocation.
+    std::shared_ptr<Allocation> Find(D3DKMT_HANDLE handle) const;
+    // A handle of this device to memory that another one allocated.
+    D3DKMT_HANDLE Open(std::shared_ptr<Storage> storage, RuntimeHandle resource);
+
+    std::vector<D3DKMT_HANDLE> AllocationsOf(RuntimeHandle resource) const;
+    std::vector<std::byte> PrivateDataOf(RuntimeHandle resource) const;
+
+    size_t AllocationCount() const { return allocations_.size(); }
+    size_t AddressCount() const;
+    size_t LockCount() const;
+
+private:
+    // Runs the step for each allocation of a list, unless one of them is unknown.
+    template <class Step>
+    HRESULT ForEach(uint32_t count, const D3DKMT_HANDLE* handles, Step step);
+    D3DKMT_HANDLE Add(std::shared_ptr<Storage> storage, RuntimeHandle resource, UINT flags);
+    HRESULT Reclaim(D3DDDICB_RECLAIMALLOCATIONS2& arguments, bool tellsDecommitted);
+    HRESULT Reclaim(uint32_t count, const D3DKMT_HANDLE* handles, BOOL* results, bool tellsDecommitted);
+    HRESULT Page(D3DKMT_HANDLE pagingQueue, PagingPoint& point, UINT64& fenceValue);
+
+    KernelState& state_;
+    AddressSpace& addresses_;
+    Scheduler& scheduler_;
+    std::map<D3DKMT_HANDLE, std::shared_ptr<Allocation>> allocations_;
+    std::map<RuntimeHandle, std::vector<std::byte>> resourceData_;
+};
+
+}  // namespace host
