@@ -25,8 +25,7 @@ void ReadBatch(GpuMemory& memory, Core core, uint64_t address, uint32_t length, 
     const bool open = length == kToEndOfAllocation;
     if (!open && length > bytes.size()) throw fault(0, 0, "the batch is longer than its allocation");
 
-    const CommandDwords batch(reinterpret_cast<const uint32_t*>(bytes.data()),
-                              (open ? bytes.size() : length) / 4);
+    const CommandDwords batch(reinterpret_cast<const uint32_t*>(bytes.data()), (open ? bytes.size() : length) / 4);
     const Command* previous = nullptr;
     for (uint32_t at = 0; at < batch.size();) {
         try {

@@ -284,7 +284,7 @@ constexpr Command kCommands[] = {
          {"depth stall", 1, 13}, {"write", 1, 15, 14}, {"media clear", 1, 16}, {"TLB invalidate", 1, 18},
          {"CS stall", 1, 20}, {"global", 1, 24}, {"bit 27", 1, 27}, Field{"tile cache", 1, 28}.On(k11),
          {"address", 2, 31, 2, Address}, {"data", 4, Hex}, {"", 5, Hex}}},
-    {0x7B00, "3DPRIMITIVE", 7, 10, k3D, Ignore,
+    {0x7B00, "3DPRIMITIVE", 7, 10, k3D, DrawPrimitive,
         {{"predicated", 0, 8}, {"UAV coherent", 0, 9}, {"indirect", 0, 10}, {"indexed", 1, 8}, {"draw auto", 1, 9},
          {"topology", 1, 5, 0}, {"vertices", 2}, {"start", 3}, {"instances", 4}, {"first instance", 5},
          {"base vertex", 6, Signed}}},

@@ -83,6 +83,8 @@ struct GpuContext {
     void Forget(uint16_t code) { remembered_[Slot(code)][0] = 0; }
     // Refuses the command that needs it when there is none.
     CommandDwords Remembered(uint16_t code) const;
+    // Without one, all its fields are 0.
+    CommandDwords RememberedOrZero(uint16_t code) const { return remembered_[Slot(code)]; }
 
     bool Predicate() const { return registers.Get(reg::kPredicateResult) & 1; }
 

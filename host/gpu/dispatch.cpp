@@ -2,6 +2,7 @@
 #include "ddi/kernel_driver.h"
 #include "host/gpu/context.h"
 #include "host/gpu/execute.h"
+#include "host/gpu/kernels.h"
 #include "host/gpu/state_codes.h"
 
 #include <algorithm>
@@ -74,10 +75,8 @@ void Dispatch(GpuContext& gpu, CommandDwords command) {
     if (place >= Bits(load[2], 16, 0)) throw Refusal{"no interface descriptor was loaded there", 1};
     const auto descriptor = gpu.Load<std::array<uint32_t, 8>>(gpu.dynamicState + load[3] + place, 1);
 
-    const auto number = gpu.Load<KernelNumber>(gpu.instructions + (descriptor[0] & ~0x3Fu), 1);
-    const auto* kernel = std::ranges::find(kKernels, number, &ComputeKernel::number);
-    // Other kernels are the application's; only real hardware runs those.
-    if (kernel != std::end(kKernels))
+    const uint64_t address = gpu.instructions + (descriptor[0] & ~0x3Fu);
+    if (const auto* kernel = FindKernel(gpu, address, kKernels))
         kernel->run(gpu, groups, {gpu.dynamicState + command[3], Bits(command[2], 16, 0)});
 }
 

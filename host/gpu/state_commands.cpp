@@ -100,8 +100,11 @@ void SetVertexBuffers(GpuContext& gpu, CommandDwords command) {
 void SetVertexElements(GpuContext& gpu, CommandDwords command) {
     gpu.vertexElementCount = (command.size() - 1) / 2;
     if (gpu.vertexElementCount > gpu.vertexElements.size()) throw Refusal{"there are 34 vertex elements"};
-    for (uint32_t i = 0; i < gpu.vertexElementCount; ++i)
-        gpu.vertexElements[i] = {command[1 + 2 * i], command[2 + 2 * i]};
+    for (uint32_t i = 0; i < gpu.vertexElementCount; ++i) {
+        const uint32_t at = 1 + 2 * i;
+        if (Bits(command[at], 31, 26) >= gpu.vertexBuffers.size()) throw Refusal{"there are 33 vertex buffers", at};
+        gpu.vertexElements[i] = {command[at], command[at + 1]};
+    }
 }
 
 void SetInstancing(GpuContext& gpu, CommandDwords command) {

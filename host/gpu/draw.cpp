@@ -1,0 +1,174 @@
+// Primitives. Those of internal passes are drawn; an application's kernels only run on real hardware.
+#include "host/gpu/execute.h"
+#include "host/gpu/pixel_kernels.h"
+#include "host/gpu/state_codes.h"
+
+#include <bit>
+#include <cmath>
+
+namespace host {
+namespace {
+
+struct DrawCounts {
+    uint32_t vertices, start, instances, startInstance;
+};
+
+DrawCounts CountsOf(const GpuContext& gpu, CommandDwords command) {
+    const Registers& registers = gpu.registers;
+    if (Bits(command[0], 10, 10)) {
+        return {registers.Get(reg::kVertexCount), registers.Get(reg::kStartVertex), registers.Get(reg::kInstanceCount),
+                registers.Get(reg::kStartInstance)};
+    }
+    const bool drawAuto = Bits(command[1], 9, 9);
+    return {drawAuto ? registers.Get(reg::kDrawAutoVertices) : command[2], command[3], command[4], command[5]};
+}
+
+// The pixel kernel, if one is bound that the GPU stands in for.
+const PixelKernel* BoundKernel(const GpuContext& gpu) {
+    if (!Bits(gpu.Remembered(code::kPsExtra)[1], 31, 31)) return nullptr;
+    return FindPixelKernel(gpu, gpu.instructions + AddressIn(gpu.Remembered(code::kPs), 1, 6));
+}
+
+// State that an internal pass has to set, because an application's would change its pixels.
+struct PassNeed {
+    uint16_t code;
+    uint8_t dword;
+    uint32_t mask, value;
+    const char* reason;
+};
+
+constexpr PassNeed kPassNeeds[] = {
+    {code::kTopology, 1, 0x3F, 0x0F, "an internal pass draws rectangle lists"},
+    {code::kVs, 7, 1, 0, "a vertex kernel is still on in an internal pass"},
+    {code::kHs, 2, 1u << 31, 0, "a hull kernel is still on in an internal pass"},
+    {code::kTe, 1, 1, 0, "the tessellator is still on in an internal pass"},
+    {code::kDs, 7, 1, 0, "a domain kernel is still on in an internal pass"},
+    {code::kGs, 7, 1, 0, "a geometry kernel is still on in an internal pass"},
+    {code::kStreamOut, 1, 3u << 30, 0, "stream output is still on in an internal pass"},
+    {code::kSf, 1, 2, 0, "the viewport transform is still on in an internal pass, whose positions are in pixels"},
+    {code::kSampleMask, 1, 1, 1, "the sample mask keeps an internal pass from writing"},
+};
+
+void CheckPassState(const GpuContext& gpu) {
+    for (const auto& [code, dword, mask, value, reason] : kPassNeeds)
+        if ((gpu.RememberedOrZero(code)[dword] & mask) != value) throw Refusal{reason};
+
+    const uint64_t blend = gpu.dynamicState + (gpu.Remembered(code::kBlend)[1] & ~0x3Fu);
+    const auto target = gpu.Load<uint32_t>(blend + 4);
+    if (Bits(target, 31, 31) || Bits(target, 3, 0)) throw Refusal{"an internal pass blends, or leaves out components"};
+}
+
+std::array<uint32_t, 4> FetchElement(const GpuContext& gpu, uint32_t index, uint32_t vertex, uint32_t instance,
+                                     const DrawCounts& counts) {
+    const auto [source, controls] = gpu.vertexElements[index];
+    const auto [perInstance, step] = gpu.instancing[index];
+    const VertexBuffer& buffer = gpu.vertexBuffers[Bits(source, 31, 26)];
+    const SurfaceFormat* format = FindSurfaceFormat(Bits(source, 24, 16));
+    if (!format || format->channels[0].bits != 32)
+        throw Refusal{"an internal pass reads vertices of 32-bit components"};
+
+    enum Control { kNothing, kSource, kZero, kOneFloat, kOneInteger };
+    const uint32_t row = perInstance ? counts.startInstance + (step ? instance / step : 0) : counts.start + vertex;
+    const uint64_t offset = uint64_t{row} * buffer.stride + Bits(source, 11, 0);
+    std::array<uint32_t, 4> read = {0, 0, 0, std::bit_cast<uint32_t>(1.0f)};
+    std::array<uint32_t, 4> slot{};
+    for (int i = 0; i < 4; ++i) {
+        const uint32_t control = controls >> (28 - 4 * i) & 7;
+        if (control == kSource) {
+            if (offset + format->Bytes() > buffer.size) throw Refusal{"a vertex lies behind the end of its buffer"};
+            std::memcpy(read.data(), gpu.At(buffer.address + offset, format->Bytes()).data(), format->Bytes());
+        }
+        slot[i] = control == kSource       ? read[i]
+                  : control == kOneFloat   ? std::bit_cast<uint32_t>(1.0f)
+                  : control == kOneInteger ? 1
+                                           : 0;
+    }
+    return slot;
+}
+
+Vertex FetchVertex(const GpuContext& gpu, uint32_t vertex, uint32_t instance, const DrawCounts& counts) {
+    if (gpu.vertexElementCount > Vertex::kSlots) throw Refusal{"an internal pass has at most 8 vertex elements"};
+    Vertex result;
+    for (uint32_t i = 0; i < gpu.vertexElementCount; ++i)
+        result.slots[i] = FetchElement(gpu, i, vertex, instance, counts);
+
+    const uint32_t systemValues = gpu.RememberedOrZero(code::kSystemValues)[1];
+    const uint32_t element = Bits(systemValues, 21, 16);
+    if (Bits(systemValues, 31, 31) && element < Vertex::kSlots)
+        result.slots[element][Bits(systemValues, 30, 29)] = instance;
+    return result;
+}
+
+// Pixels whose centres lie between two edges.
+int32_t FirstPixel(float edge) {
+    constexpr float kFarthest = 1 << 30;
+
+    return static_cast<int32_t>(std::ceil(std::clamp(edge, -kFarthest, kFarthest) - 0.5f));
+}
+
+// The corners come in the order right bottom, left bottom, left top.
+PixelRectangle AreaOf(const std::array<Vertex, 3>& corners) {
+    const auto x = [&](int corner) { return std::bit_cast<float>(corners[corner].slots[1][0]); };
+    const auto y = [&](int corner) { return std::bit_cast<float>(corners[corner].slots[1][1]); };
+    if (x(1) != x(2) || y(0) != y(1)) throw Refusal{"three corners form no rectangle"};
+    return {FirstPixel(x(2)), FirstPixel(y(2)), FirstPixel(x(0)), FirstPixel(y(0))};
+}
+
+PixelRectangle InclusiveRectangle(uint32_t minimum, uint32_t maximum) {
+    return {static_cast<int32_t>(Bits(minimum, 15, 0)), static_cast<int32_t>(Bits(minimum, 31, 16)),
+            static_cast<int32_t>(Bits(maximum, 15, 0)) + 1, static_cast<int32_t>(Bits(maximum, 31, 16)) + 1};
+}
+
+// Viewport, scissor and, on Kin9, the drawing rectangle.
+PixelRectangle ClipArea(const GpuContext& gpu) {
+    const uint64_t viewport = gpu.dynamicState + gpu.Remembered(code::kClipViewport)[1];
+    const auto [left, right, top, bottom] = gpu.Load<std::array<float, 4>>(viewport + 48);
+    PixelRectangle area = {FirstPixel(left), FirstPixel(top), FirstPixel(right), FirstPixel(bottom)};
+    if (Bits(gpu.Remembered(code::kRaster)[1], 1, 1)) {
+        const auto [minimum, maximum] =
+            gpu.Load<std::array<uint32_t, 2>>(gpu.dynamicState + gpu.Remembered(code::kScissor)[1]);
+        area = area.Cut(InclusiveRectangle(minimum, maximum));
+    }
+    if (gpu.family == Family::Kin9) {
+        const CommandDwords rectangle = gpu.Remembered(code::kDrawingRectangle);
+        area = area.Cut(InclusiveRectangle(rectangle[1], rectangle[2]));
+    }
+    return area;
+}
+
+uint32_t SliceOf(const GpuContext& gpu, const Surface& target, const Vertex& corner) {
+    const bool firstOnly = Bits(gpu.Remembered(code::kClip)[3], 5, 5);
+    const uint32_t slice = firstOnly ? 0 : corner.slots[0][1];
+    if (slice >= target.sliceCount)
+        throw Refusal{"slice " + std::to_string(slice) + " lies behind the view's last one"};
+    return target.firstSlice + slice;
+}
+
+}  // namespace
+
+void DrawPrimitive(GpuContext& gpu, CommandDwords command) {
+    if (Bits(command[0], 8, 8) && !gpu.Predicate()) return;
+    const DrawCounts counts = CountsOf(gpu, command);
+    if (!counts.vertices || !counts.instances) return;
+    const PixelKernel* kernel = BoundKernel(gpu);
+    if (!kernel) return;
+
+    CheckPassState(gpu);
+    if (counts.vertices % 3) throw Refusal{"a rectangle has three vertices", 2};
+    const Surface target = BoundSurface(gpu, 0);
+    if (target.type == SurfaceType::Null) return;
+    const PixelRectangle clip = ClipArea(gpu).Cut(target.Extent());
+    const uint32_t firstAttribute = Bits(gpu.Remembered(code::kSbe)[1], 10, 5) * 2;
+
+    for (uint32_t instance = 0; instance < counts.instances; ++instance) {
+        for (uint32_t vertex = 0; vertex < counts.vertices; vertex += 3) {
+            std::array<Vertex, 3> corners;
+            for (uint32_t i = 0; i < 3; ++i) corners[i] = FetchVertex(gpu, vertex + i, instance, counts);
+            const PixelRectangle area = AreaOf(corners).Cut(clip);
+            if (!area.IsEmpty())
+                kernel->draw({gpu, target, SliceOf(gpu, target, corners[0]), area, corners, firstAttribute});
+        }
+    }
+}
+
+}  // namespace host

@@ -1,0 +1,33 @@
+// The pixel kernels of internal passes: each fills the pixels of a rectangle.
+#pragma once
+
+#include "host/gpu/kernels.h"
+#include "host/gpu/surface.h"
+
+namespace host {
+
+// What vertex fetch made of a vertex: slots of four components. 0 is the header, 1 the position.
+struct Vertex {
+    static constexpr uint32_t kSlots = 8;
+    std::array<std::array<uint32_t, 4>, kSlots> slots{};
+};
+
+// One rectangle of one slice of the target.
+struct PassRectangle {
+    const GpuContext& gpu;
+    const Surface& target;
+    uint32_t slice;
+    PixelRectangle area;  // what is left after all clipping
+    const std::array<Vertex, 3>& corners;
+    uint32_t firstAttribute;  // slot
+};
+
+struct PixelKernel {
+    KernelNumber number;
+    void (*draw)(const PassRectangle&);
+};
+
+// Null for an application's kernel.
+const PixelKernel* FindPixelKernel(const GpuContext& gpu, uint64_t address);
+
+}  // namespace host

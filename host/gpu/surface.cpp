@@ -1,0 +1,98 @@
+#include "host/gpu/surface.h"
+
+#include "host/gpu/state_codes.h"
+
+#include <vector>
+
+namespace host {
+namespace {
+
+using SurfaceState = std::array<uint32_t, 16>;
+
+// The number of elements of a buffer is spread over the size fields.
+uint32_t BufferElements(const SurfaceState& state) {
+    return (Bits(state[2], 6, 0) | Bits(state[2], 29, 16) << 7 | Bits(state[3], 31, 21) << 21) + 1;
+}
+
+uint32_t TableEntry(const GpuContext& gpu, uint32_t index) {
+    if (gpu.tableEdits.on && gpu.family == Family::Kin9)
+        return gpu.tableEdits.tables[code::kTableEditPs - code::kTableEditVs][index] * 64;
+    const uint32_t pointer = gpu.Remembered(code::kBindingTablePs)[1];
+    const uint32_t offset = gpu.family == Family::Kin9 ? pointer : pointer * 8;
+    return gpu.Load<uint32_t>((gpu.bindingTablePool ? gpu.bindingTablePool : gpu.surfaceState) + offset + index * 4);
+}
+
+// What would make texels of one surface lie on each other.
+void CheckShape(const Surface& surface) {
+    const SurfaceShape& shape = surface.shape;
+    if (shape.tileMode != TileMode::Linear && surface.address % 4096)
+        throw Refusal{"a tiled surface begins at " + Hex(surface.address) + ", in the middle of a tile"};
+    if (shape.left + uint64_t{shape.width} * shape.elementBytes > shape.rowPitch)
+        throw Refusal{"a surface's rows are longer than its pitch of " + std::to_string(shape.rowPitch)};
+    const bool hasSlices = surface.firstSlice || surface.sliceCount > 1 || shape.sampleCount > 1;
+    if (hasSlices && shape.sliceRows < RowsOfMips(shape, surface.mip + 1))
+        throw Refusal{"a surface's slices overlap, " + std::to_string(shape.sliceRows) + " rows apart"};
+}
+
+}  // namespace
+
+Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress) {
+    const auto state = gpu.Load<SurfaceState>(stateAddress);
+    Surface surface;
+    surface.type = static_cast<SurfaceType>(Bits(state[0], 31, 29));
+    if (surface.type == SurfaceType::Null) return surface;
+
+    const uint32_t formatCode = Bits(state[0], 27, 18);
+    surface.format = FindSurfaceFormat(formatCode);
+    if (!surface.format) throw Refusal{"a surface state has format " + Hex(formatCode) + ", which is none"};
+    surface.address = AddressIn(state, 8);
+
+    SurfaceShape& shape = surface.shape;
+    shape.elementBytes = surface.format->Bytes();
+    if (surface.type == SurfaceType::Buffer) {
+        shape.width = BufferElements(state);
+        shape.rowPitch = shape.width * shape.elementBytes;
+        return surface;
+    }
+    shape.tileMode = static_cast<TileMode>(Bits(state[0], 13, 12));
+    shape.verticalAlignment = 2u << Bits(state[0], 17, 16);
+    shape.width = Bits(state[2], 13, 0) + 1;
+    shape.height = Bits(state[2], 29, 16) + 1;
+    shape.rowPitch = Bits(state[3], 17, 0) + 1;
+    shape.sliceRows = Bits(state[1], 14, 0) * 4;
+    shape.sampleCount = 1u << Bits(state[4], 5, 3);
+    shape.left = Bits(state[5], 31, 25) * 4 * shape.elementBytes;
+    shape.top = Bits(state[5], 23, 21) * 4;
+    surface.firstSlice = Bits(state[4], 28, 18);
+    surface.sliceCount = (surface.type == SurfaceType::Texture3D ? Bits(state[4], 17, 7) : Bits(state[3], 31, 21)) + 1;
+    surface.mip = Bits(state[5], 3, 0);
+    CheckShape(surface);
+    return surface;
+}
+
+Surface BoundSurface(const GpuContext& gpu, uint32_t index) {
+    const uint32_t offset = TableEntry(gpu, index) & ~63u;
+    if (!offset) throw Refusal{"entry " + std::to_string(index) + " of the pixel stage's binding table is unbound"};
+    return ReadSurfaceState(gpu, gpu.surfaceState + offset);
+}
+
+void FillRectangle(const GpuContext& gpu, const Surface& target, uint32_t slice, const PixelRectangle& area,
+                   const Texel& texel) {
+    const uint32_t texelBytes = target.shape.elementBytes;
+    const uint32_t first = area.left * texelBytes;
+    const uint32_t count = (area.right - area.left) * texelBytes;
+    std::vector<std::byte> line(count);
+    for (uint32_t at = 0; at < count; at += texelBytes) std::memcpy(&line[at], texel.data(), texelBytes);
+
+    for (uint32_t sample = 0; sample < target.shape.sampleCount; ++sample) {
+        const PlacedMip mip = Place(target.shape, target.mip, slice, sample);
+        std::byte* memory = gpu.At(target.address, EndOf(target.shape, target.mip, slice, sample)).data();
+        for (int32_t y = area.top; y < area.bottom; ++y) {
+            mip.Row(y).ForEachRun(first, count, [&](uint64_t offset, uint32_t done, uint32_t length) {
+                std::memcpy(memory + offset, &line[done], length);
+            });
+        }
+    }
+}
+
+}  // namespace host

@@ -1,0 +1,158 @@
+#include "host/gpu/surface_format.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace host {
+namespace {
+
+using enum Encoding;
+
+constexpr std::array<Channel, 4> Channels(std::string_view names, std::array<uint8_t, 4> bits) {
+    std::array<Channel, 4> channels{};
+    for (size_t i = 0; i < names.size(); ++i) channels[i] = {names[i], bits[i]};
+    return channels;
+}
+
+constexpr SurfaceFormat Texels(uint16_t code, Encoding encoding, std::string_view names, std::array<uint8_t, 4> bits) {
+    return {code, encoding, Channels(names, bits), 0};
+}
+
+constexpr SurfaceFormat Blocks(uint16_t code, uint8_t bytes) {
+    return {code, Block, {}, bytes};
+}
+
+// clang-format off
+constexpr SurfaceFormat kFormats[] = {
+    Texels(0x000, Float, "RGBA", {32, 32, 32, 32}), Texels(0x001, Sint,  "RGBA", {32, 32, 32, 32}),
+    Texels(0x002, Uint,  "RGBA", {32, 32, 32, 32}),
+    Texels(0x040, Float, "RGB",  {32, 32, 32}),     Texels(0x041, Sint,  "RGB",  {32, 32, 32}),
+    Texels(0x042, Uint,  "RGB",  {32, 32, 32}),
+    Texels(0x080, Unorm, "RGBA", {16, 16, 16, 16}), Texels(0x081, Snorm, "RGBA", {16, 16, 16, 16}),
+    Texels(0x082, Sint,  "RGBA", {16, 16, 16, 16}), Texels(0x083, Uint,  "RGBA", {16, 16, 16, 16}),
+    Texels(0x084, Float, "RGBA", {16, 16, 16, 16}),
+    Texels(0x085, Float, "RG",   {32, 32}),         Texels(0x086, Sint,  "RG",   {32, 32}),
+    Texels(0x087, Uint,  "RG",   {32, 32}),
+    Texels(0x088, Float, "RX",   {32, 32}),         Texels(0x089, Uint,  "XGX",  {32, 8, 24}),
+    Texels(0x0C0, Unorm, "BGRA", {8, 8, 8, 8}),     Texels(0x0C1, Srgb,  "BGRA", {8, 8, 8, 8}),
+    Texels(0x0C2, Unorm, "RGBA", {10, 10, 10, 2}),  Texels(0x0C4, Uint,  "RGBA", {10, 10, 10, 2}),
+    Texels(0x0C7, Unorm, "RGBA", {8, 8, 8, 8}),     Texels(0x0C8, Srgb,  "RGBA", {8, 8, 8, 8}),
+    Texels(0x0C9, Snorm, "RGBA", {8, 8, 8, 8}),     Texels(0x0CA, Sint,  "RGBA", {8, 8, 8, 8}),
+    Texels(0x0CB, Uint,  "RGBA", {8, 8, 8, 8}),
+    Texels(0x0CC, Unorm, "RG",   {16, 16}),         Texels(0x0CD, Snorm, "RG",   {16, 16}),
+    Texels(0x0CE, Sint,  "RG",   {16, 16}),         Texels(0x0CF, Uint,  "RG",   {16, 16}),
+    Texels(0x0D0, Float, "RG",   {16, 16}),
+    Texels(0x0D3, Float, "RGB",  {11, 11, 10}),
+    Texels(0x0D6, Sint,  "R",    {32}),             Texels(0x0D7, Uint,  "R",    {32}),
+    Texels(0x0D8, Float, "R",    {32}),
+    Texels(0x0D9, Unorm, "RX",   {24, 8}),          Texels(0x0DA, Uint,  "XG",   {24, 8}),
+    Texels(0x0E9, Unorm, "BGRA", {8, 8, 8, 8}),     Texels(0x0EA, Srgb,  "BGRA", {8, 8, 8, 8}),  // alpha is never read
+    Texels(0x0ED, SharedExponent, "RGBX", {9, 9, 9, 5}),
+    Texels(0x100, Unorm, "BGR",  {5, 6, 5}),        Texels(0x102, Unorm, "BGRA", {5, 5, 5, 1}),
+    Texels(0x104, Unorm, "BGRA", {4, 4, 4, 4}),
+    Texels(0x106, Unorm, "RG",   {8, 8}),           Texels(0x107, Snorm, "RG",   {8, 8}),
+    Texels(0x108, Sint,  "RG",   {8, 8}),           Texels(0x109, Uint,  "RG",   {8, 8}),
+    Texels(0x10A, Unorm, "R",    {16}),             Texels(0x10B, Snorm, "R",    {16}),
+    Texels(0x10C, Sint,  "R",    {16}),             Texels(0x10D, Uint,  "R",    {16}),
+    Texels(0x10E, Float, "R",    {16}),
+    Texels(0x140, Unorm, "R",    {8}),              Texels(0x141, Snorm, "R",    {8}),
+    Texels(0x142, Sint,  "R",    {8}),              Texels(0x143, Uint,  "R",    {8}),
+    Texels(0x144, Unorm, "A",    {8}),
+    Blocks(0x186, 8),  Blocks(0x187, 16), Blocks(0x188, 16), Blocks(0x189, 8),  Blocks(0x18A, 16), Blocks(0x18B, 8),
+    Blocks(0x18C, 16), Blocks(0x18D, 16), Blocks(0x199, 8),  Blocks(0x19A, 16), Blocks(0x1A1, 16), Blocks(0x1A2, 16),
+    Blocks(0x1A3, 16), Blocks(0x1A4, 16),
+};
+// clang-format on
+
+static_assert(std::ranges::is_sorted(kFormats, {}, &SurfaceFormat::code));
+
+// Not a number becomes 0.
+double Clamp(float value, double lowest, double highest) {
+    return std::isnan(value) ? 0 : std::clamp<double>(value, lowest, highest);
+}
+
+// A float of 5 exponent bits, rounded towards zero; only the one of 16 bits has a sign.
+uint32_t ToSmallFloat(float value, uint32_t bits) {
+    const bool isSigned = bits == 16;
+    const uint32_t mantissaBits = bits - 5 - isSigned;
+    const uint32_t infinity = 0x1Fu << mantissaBits;
+    if (std::isnan(value)) return (isSigned ? 0x8000 : 0) | infinity | 1u << (mantissaBits - 1);
+    if (std::signbit(value) && !isSigned) return 0;
+
+    const uint32_t sign = std::signbit(value) ? 0x8000 : 0;
+    if (std::isinf(value)) return sign | infinity;
+    const uint32_t source = std::bit_cast<uint32_t>(value);
+    const int exponent = static_cast<int>(source >> 23 & 0xFF) - 127 + 15;
+    const uint32_t mantissa = source & 0x7FFFFF;
+    const uint32_t dropped = 23 - mantissaBits;
+    if (exponent > 30) return sign | (infinity - 1);
+    if (exponent > 0) return sign | static_cast<uint32_t>(exponent) << mantissaBits | mantissa >> dropped;
+    const uint32_t shift = dropped + 1 - exponent;  // the hidden bit becomes visible
+    return sign | (shift < 24 ? (mantissa | 0x800000) >> shift : 0);
+}
+
+double ToSrgb(double linear) {
+    if (linear < 0.0031308) return linear * 12.92;
+    return linear < 1 ? 1.055 * std::pow(linear, 1 / 2.4) - 0.055 : 1;
+}
+
+uint32_t EncodeComponent(Encoding encoding, char channel, uint32_t bits, uint32_t value) {
+    const auto number = std::bit_cast<float>(value);
+    const auto integer = static_cast<int32_t>(value);
+    const uint32_t mask = ~0u >> (32 - bits);
+    const auto half = static_cast<int32_t>(mask >> 1);
+    switch (encoding) {
+        case Float:
+            return bits == 32 ? value : ToSmallFloat(number, bits);
+        case Srgb:
+            if (channel != 'A') return static_cast<uint32_t>(ToSrgb(Clamp(number, 0, 1)) * mask + 0.5);
+            [[fallthrough]];
+        case Unorm:
+            return static_cast<uint32_t>(Clamp(number, 0, 1) * mask + 0.5);
+        case Snorm:
+            return static_cast<uint32_t>(std::lround(Clamp(number, -1, 1) * half)) & mask;
+        case Uint:
+            return std::min(value, mask);
+        default:
+            return static_cast<uint32_t>(std::clamp(integer, -half - 1, half)) & mask;
+    }
+}
+
+// Three mantissas of 9 bits below one exponent of 5.
+uint32_t EncodeSharedExponent(const Color& color) {
+    constexpr int kBias = 15, kMantissaBits = 9;
+    constexpr double kHighest = 65408;
+    std::array<double, 3> parts{};
+    for (int i = 0; i < 3; ++i) parts[i] = Clamp(std::bit_cast<float>(color[i]), 0, kHighest);
+    const double largest = std::ranges::max(parts);
+    int exponent = largest > 0 ? std::max(std::ilogb(largest) + 1 + kBias, 0) : 0;
+    const auto mantissa = [&](double part) {
+        return static_cast<uint32_t>(std::ldexp(part, kBias + kMantissaBits - exponent) + 0.5);
+    };
+    if (mantissa(largest) == 1u << kMantissaBits) ++exponent;
+    return mantissa(parts[0]) | mantissa(parts[1]) << 9 | mantissa(parts[2]) << 18 |
+           static_cast<uint32_t>(exponent) << 27;
+}
+
+}  // namespace
+
+const SurfaceFormat* FindSurfaceFormat(uint32_t code) {
+    const auto* format = std::ranges::lower_bound(kFormats, code, {}, &SurfaceFormat::code);
+    return format != std::end(kFormats) && format->code == code ? format : nullptr;
+}
+
+Texel EncodeTexel(const SurfaceFormat& format, const Color& color) {
+    if (format.encoding == SharedExponent) return {EncodeSharedExponent(color)};
+    Texel texel{};
+    uint32_t at = 0;
+    for (const auto [name, bits] : format.channels) {
+        const size_t component = std::string_view("RGBA").find(name);
+        if (bits && component != std::string_view::npos)
+            texel[at / 32] |= EncodeComponent(format.encoding, name, bits, color[component]) << at % 32;
+        at += bits;
+    }
+    return texel;
+}
+
+}  // namespace host

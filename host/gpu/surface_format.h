@@ -1,0 +1,39 @@
+// Formats of surfaces, and how a colour becomes a texel of one.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+namespace host {
+
+enum class Encoding : uint8_t { Float, Unorm, Srgb, Snorm, Uint, Sint, SharedExponent, Block };
+
+struct Channel {
+    char name = 'X';  // R, G, B, A, or X for bits that hold nothing
+    uint8_t bits = 0;
+};
+
+struct SurfaceFormat {
+    uint16_t code;
+    Encoding encoding;
+    std::array<Channel, 4> channels;  // from the texel's lowest bit up
+    uint8_t blockBytes;               // of formats that are compressed in blocks
+
+    constexpr uint32_t Bytes() const {
+        uint32_t bits = 0;
+        for (const Channel channel : channels) bits += channel.bits;
+        return blockBytes ? blockBytes : bits / 8;
+    }
+};
+
+// Null for a code that is no format.
+const SurfaceFormat* FindSurfaceFormat(uint32_t code);
+
+// Four components, red to alpha, as a kernel hands them on: floats, or integers for integer formats.
+using Color = std::array<uint32_t, 4>;
+using Texel = std::array<uint32_t, 4>;
+
+Texel EncodeTexel(const SurfaceFormat& format, const Color& color);
+
+}  // namespace host
