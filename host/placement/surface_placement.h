@@ -104,6 +104,11 @@ struct PlacedMip {
     uint32_t rowPitch = 0;
     TileShape tile{};
 
+    // Rows from y on whose bytes lie one column's width after the row above.
+    constexpr uint32_t RowsLeftInTile(uint32_t y) const {
+        return tile.Rows() - static_cast<uint32_t>((firstRow + y) & (tile.Rows() - 1));
+    }
+
     constexpr PlacedRow Row(uint32_t y) const {
         const uint64_t row = firstRow + y;
         const uint64_t tileRow = row >> tile.rowsLog2;

@@ -31,6 +31,7 @@ bool IsControlSurface(const LayoutRequest& request) {
 }
 
 bool IsPossibleTexture(const LayoutRequest& request) {
+    if (request.type < LayoutType::Texture1D || request.type > LayoutType::Cube) return false;
     const bool volume = request.type == LayoutType::Texture3D;
     const uint32_t maxExtent = volume ? kMaxVolumeExtent : kMaxExtent;
     const uint64_t largest = std::max({request.width, uint64_t{request.height}, uint64_t{request.depth}});
@@ -153,7 +154,7 @@ SurfaceShape ShapeOf(const SurfaceLayout& layout, uint32_t plane) {
 std::optional<SurfaceLayout> LayOut(const LayoutRequest& request) {
     SurfaceLayout layout;
     layout.request = request;
-    if (request.valid != 1) return {};
+    if (request.valid != 1 || request.flags.Has(LayoutFlag::TiledResource)) return {};  // they need tiles of 64 KiB
     if (!(request.type == LayoutType::Buffer ? LayOutBuffer(layout) : LayOutTexture(layout))) return {};
     layout.pageSize = ChoosePageSize(layout);
     return layout;

@@ -2,6 +2,7 @@
 
 #include "host/companions/surface_layout/layout.h"
 #include "host/companions/surface_layout/memory_usage.h"
+#include "host/companions/surface_layout/row_copy.h"
 
 #include <algorithm>
 #include <cstring>
@@ -15,33 +16,6 @@ constexpr uint32_t kDisplayCaps = 0x99;
 
 SurfaceLayout* NewLayout(const std::optional<SurfaceLayout>& layout) {
     return layout ? new (std::nothrow) SurfaceLayout(*layout) : nullptr;
-}
-
-bool IsInside(const SurfaceLayout& layout, const LayoutRectangle& r) {
-    const LayoutRequest& request = layout.request;
-    if (r.mip > request.maxLod || r.plane >= request.planeCount || r.slice >= SliceCount(request, r.mip)) return false;
-    const SurfaceShape shape = ShapeOf(layout, r.plane);
-    return uint64_t{r.x} + r.rowBytes <= uint64_t{MipWidth(shape, r.mip)} * shape.elementBytes &&
-           uint64_t{r.y} + r.rows <= MipHeight(shape, r.mip);
-}
-
-// Calls copy(offset in the surface, offset in the rows, bytes) for every run of the rectangle.
-template <class Copy>
-bool ForEachRun(const SurfaceLayout& layout, const LayoutRectangle& rectangle, uint32_t pitch, Copy&& copy) {
-    if (!IsInside(layout, rectangle)) return false;
-    const PlacedMip mip = Place(ShapeOf(layout, rectangle.plane), rectangle.mip, rectangle.slice);
-    for (uint32_t y = 0; y < rectangle.rows; ++y)
-        mip.Row(rectangle.y + y)
-            .ForEachRun(rectangle.x, rectangle.rowBytes, [&](uint64_t offset, uint32_t done, uint32_t length) {
-                copy(static_cast<size_t>(offset), size_t{y} * pitch + done, length);
-            });
-    return true;
-}
-
-// Most runs of a tiled surface are one column wide, and a copy of known length is a single instruction.
-void CopyRun(void* to, const void* from, uint32_t length) {
-    constexpr uint32_t kColumn = TileShapeOf(TileMode::TileY).ColumnBytes();
-    length == kColumn ? std::memcpy(to, from, kColumn) : std::memcpy(to, from, length);
 }
 
 }  // namespace
@@ -111,16 +85,14 @@ SubresourcePlace LayoutClient::PlaceSubresource(const SurfaceLayout& layout, uin
 
 bool LayoutClient::WriteRows(const SurfaceLayout& layout, void* surface, const LayoutRectangle& rectangle,
                              const void* rows, uint32_t pitch) {
-    return ForEachRun(layout, rectangle, pitch, [&](size_t inSurface, size_t inRows, uint32_t length) {
-        CopyRun(static_cast<std::byte*>(surface) + inSurface, static_cast<const std::byte*>(rows) + inRows, length);
-    });
+    return CopyToSurface(layout, static_cast<std::byte*>(surface), rectangle, static_cast<const std::byte*>(rows),
+                         pitch);
 }
 
 bool LayoutClient::ReadRows(const SurfaceLayout& layout, const void* surface, const LayoutRectangle& rectangle,
                             void* rows, uint32_t pitch) {
-    return ForEachRun(layout, rectangle, pitch, [&](size_t inSurface, size_t inRows, uint32_t length) {
-        CopyRun(static_cast<std::byte*>(rows) + inRows, static_cast<const std::byte*>(surface) + inSurface, length);
-    });
+    return CopyFromSurface(layout, static_cast<const std::byte*>(surface), rectangle, static_cast<std::byte*>(rows),
+                           pitch);
 }
 
 }  // namespace host

@@ -124,4 +124,98 @@ TEST_F(SurfaceLayoutTest, LinearRowsLieWhereThePlaceSays) {
     }
 }
 
+TEST_F(SurfaceLayoutTest, PartsOfASurfaceAreCopiedAlone) {
+    const OwnedLayout layout = Create(Texture(LayoutType::Texture2D, 100, 80, 4));
+    std::vector<uint8_t> memory(layout->SurfaceSize()), whole(400 * 80), part(37 * 30, 0xEE);
+    std::iota(whole.begin(), whole.end(), uint8_t{});
+    const LayoutRectangle all{.rowBytes = 400, .rows = 80};
+    const LayoutRectangle inside{.x = 121, .y = 25, .rowBytes = 37, .rows = 30};  // over borders of tiles and columns
+    ASSERT_TRUE(client_->WriteRows(*layout, memory.data(), all, whole.data(), 400));
+    ASSERT_TRUE(client_->WriteRows(*layout, memory.data(), inside, part.data(), 37));
+    for (uint32_t y = 0; y < 30; ++y) std::fill_n(&whole[(25 + y) * 400 + 121], 37, uint8_t{0xEE});
+
+    std::vector<uint8_t> read(whole.size());
+    ASSERT_TRUE(client_->ReadRows(*layout, memory.data(), all, read.data(), 400));
+    EXPECT_EQ(read, whole);
+    for (const LayoutRectangle& outside :
+         {LayoutRectangle{.x = 364, .rowBytes = 37, .rows = 1}, LayoutRectangle{.y = 80, .rowBytes = 4, .rows = 1},
+          LayoutRectangle{.mip = 1, .rowBytes = 4, .rows = 1}, LayoutRectangle{.slice = 1, .rowBytes = 4, .rows = 1}})
+        EXPECT_FALSE(client_->ReadRows(*layout, memory.data(), outside, read.data(), 400));
+}
+
+TEST_F(SurfaceLayoutTest, SizesFollowFromTheTiling) {
+    const struct {
+        LayoutRequest request;
+        TileMode tileMode;
+        uint32_t rowPitch, sliceRows;
+        uint64_t size, allocationSize;
+    } cases[] = {
+        {{.width = 100}, TileMode::Linear, 100, 1, 100, 4096},
+        {{.width = 65537}, TileMode::Linear, 65537, 1, 65537, 131072},
+        {Texture(LayoutType::Texture2D, 256, 256, 4), TileMode::TileY, 1024, 256, 262144, 262144},
+        {Texture(LayoutType::Texture2D, 33, 33, 4), TileMode::TileY, 256, 36, 256 * 64, 256 * 64},
+        {Texture(LayoutType::Texture2D, 33, 33, 4, {LayoutFlag::Linear}), TileMode::Linear, 192, 36, 192 * 36, 8192},
+        {Texture(LayoutType::Texture2D, 1920, 1080, 4, {LayoutFlag::Primary}), TileMode::TileX, 7680, 1080, 7680 * 1080,
+         0x7F0000},
+        {With(Texture(LayoutType::Texture2D, 64, 64, 4), [](auto& r) { r.sampleCount = 4; }), TileMode::TileY, 256, 64,
+         256 * 64 * 4, 65536},
+        {With(Texture(LayoutType::Texture3D, 64, 64, 4), [](auto& r) { r.depth = 8, r.maxLod = 1; }), TileMode::TileY,
+         256, 96, 256 * 96 * 8, 196608},
+        {Texture(LayoutType::Texture2D, 256, 256, 1, {LayoutFlag::HierarchicalDepth}), TileMode::TileY, 128, 64, 8192,
+         8192},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const OwnedLayout layout = Create(c.request);
+        ASSERT_TRUE(layout);
+        EXPECT_EQ(layout->tileMode, c.tileMode);
+        EXPECT_EQ(layout->rowPitch, c.rowPitch);
+        EXPECT_EQ(layout->sliceRows, c.sliceRows);
+        EXPECT_EQ(layout->SurfaceSize(), c.size);
+        EXPECT_EQ(layout->AllocationSize(), c.allocationSize);
+    }
+}
+
+TEST_F(SurfaceLayoutTest, ImpossibleSurfacesAreRefused) {
+    const LayoutRequest texture = Texture(LayoutType::Texture2D, 64, 64, 4);
+    const LayoutRequest refused[] = {
+        {.width = 0},
+        {.width = uint64_t{1} << 32},
+        Texture(LayoutType::Texture2D, 16385, 1, 4),
+        Texture(LayoutType::Texture2D, 64, 0, 4),
+        Texture(LayoutType::Texture3D, 4096, 64, 4),
+        Texture(LayoutType::Texture2D, 64, 64, 0),
+        With(texture, [](auto& r) { r.maxLod = 7; }),
+        With(texture, [](auto& r) { r.sampleCount = 3; }),
+        With(texture, [](auto& r) { r.sampleCount = 4, r.maxLod = 1; }),
+        With(texture, [](auto& r) { r.arraySize = 0xFFFFFFFF; }),
+        With(texture, [](auto& r) { r.blockWidth = 0; }),
+        With(texture, [](auto& r) { r.type = LayoutType{5}; }),
+    };
+    for (const LayoutRequest& request : refused) EXPECT_FALSE(Create(request)) << &request - refused;
+}
+
+TEST_F(SurfaceLayoutTest, AnotherProcessRestoresTheSameLayoutAndNothingForged) {
+    LayoutRequest request =
+        Texture(LayoutType::Cube, 64, 64, 4, {LayoutFlag::RenderTarget, LayoutFlag::AuxiliaryInside});
+    request.maxLod = 6;
+    const OwnedLayout layout = Create(request);
+    ASSERT_TRUE(layout);
+    EXPECT_GE(layout->auxiliaryOffset, layout->mainSize);
+    EXPECT_GT(layout->auxiliarySize, 0u);
+
+    const OwnedLayout restored{client_->RestoreLayout(layout.get(), sizeof *layout), LayoutDeleter{client_}};
+    ASSERT_TRUE(restored);
+    EXPECT_EQ(std::memcmp(restored.get(), layout.get(), sizeof *layout), 0);
+
+    EXPECT_FALSE(client_->RestoreLayout(nullptr, sizeof *layout));
+    EXPECT_FALSE(client_->RestoreLayout(layout.get(), sizeof *layout - 1));
+    std::array<uint32_t, sizeof(SurfaceLayout) / 4> words = std::bit_cast<decltype(words)>(*layout);
+    for (size_t word = offsetof(SurfaceLayout, tileMode) / 4; word < words.size(); ++word) {
+        words[word] ^= 0x40;
+        EXPECT_FALSE(client_->RestoreLayout(words.data(), sizeof words)) << word;
+        words[word] ^= 0x40;
+    }
+}
+
 }  // namespace
