@@ -1,10 +1,10 @@
-// The batch that is being written. Its memory is write-combined: every dword is stored once, in order, never read back.
+// The batch that is being written.
 #pragma once
 
 #include "driver/core/cmdbuf/commands/encoding.h"
+#include "driver/core/cmdbuf/write_combined.h"
 
 #include <cassert>
-#include <span>
 
 namespace CORE {
 
@@ -24,33 +24,21 @@ struct CommandStream {
 
     // The caller has made sure of room for all that it writes; only debug builds check again.
     template <Encodable... Commands>
-    void Write(const Commands&... commands) {
-        (Store(commands.Dwords()), ...);
+    [[gnu::always_inline]] void Write(const Commands&... commands) {
+        (StoreDwords(Take(commands.Dwords().size()), commands.Dwords()), ...);
     }
 
-    // Dwords that a state object has ready.
-    void Copy(std::span<const uint32_t> dwords) {
-        uint32_t* out = Take(dwords.size());
-        for (const uint32_t dword : dwords) *out++ = dword;
+    // Dwords that a state object has ready: an array or a span.
+    template <class Dwords>
+    void WriteReady(const Dwords& dwords) {
+        CopyDwords(Take(dwords.size()), dwords.data(), dwords.size());
     }
 
 private:
-    uint32_t* Take(size_t dwords) {
+    [[gnu::always_inline]] uint32_t* Take(size_t dwords) {
         assert(Offset() + dwords * sizeof(uint32_t) <= size && "more written than room was made for");
         return std::exchange(next, next + dwords);
     }
-
-    // Unrolled and volatile: plain 4-byte stores, never an image on the stack that is then copied.
-    template <size_t Count>
-    void Store(const std::array<uint32_t, Count>& dwords) {
-        uint32_t* out = Take(Count);
-        [&]<size_t... At>(std::index_sequence<At...>) {
-            (StoreOnce(out[At], dwords[At]), ...);
-        }
-        (std::make_index_sequence<Count>());
-    }
-
-    static void StoreOnce(volatile uint32_t& to, uint32_t dword) { to = dword; }
 };
 
 }  // namespace CORE

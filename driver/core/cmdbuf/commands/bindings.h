@@ -22,7 +22,7 @@ struct BindingTablePointers {
     bool fromPool = false;
 
     constexpr std::array<uint32_t, 2> Dwords() const {
-        return {HeaderFor(stage, 0x78000000, {0x2A, 0x26, 0x29, 0x27, 0x28}), Pointer() & 0xFFE0};
+        return {HeaderFor<StageOpcodes{0x2A, 0x26, 0x29, 0x27, 0x28}>(stage, 0x78000000), Pointer() & 0xFFE0};
     }
 
 private:
@@ -39,7 +39,7 @@ struct SamplerStatePointers {
     uint32_t offset = 0;  // in the dynamic-state heap
 
     constexpr std::array<uint32_t, 2> Dwords() const {
-        return {HeaderFor(stage, 0x78000000, {0x2F, 0x2B, 0x2E, 0x2C, 0x2D}), offset & ~0x1Fu};
+        return {HeaderFor<StageOpcodes{0x2F, 0x2B, 0x2E, 0x2C, 0x2D}>(stage, 0x78000000), offset & ~0x1Fu};
     }
 };
 static_assert(Encodes(SamplerStatePointers{Stage::Pixel}, 0x782F0000, 0));
@@ -48,6 +48,14 @@ static_assert(Encodes(SamplerStatePointers{Stage::Geometry}, 0x782E0000, 0));
 static_assert(Encodes(SamplerStatePointers{Stage::Hull}, 0x782C0000, 0));
 static_assert(Encodes(SamplerStatePointers{Stage::Domain}, 0x782D0000, 0));
 
+// 3DSTATE_MONOFILTER_SIZE: the size of the filter for text.
+struct MonofilterSize {
+    uint32_t width = 0;
+    uint32_t height = 0;
+
+    constexpr std::array<uint32_t, 2> Dwords() const { return {0x79110000, Bits<5, 3>(width) | Bits<2, 0>(height)}; }
+};
+
 // 3DSTATE_BINDING_TABLE_EDIT_*: changes entries of a hardware binding table; `count` edits follow.
 struct BindingTableEdits {
     Stage stage{};
@@ -55,7 +63,7 @@ struct BindingTableEdits {
     uint32_t clearedBlocks = 0;  // one bit for each 16 entries, emptied before the edits
 
     constexpr std::array<uint32_t, 2> Dwords() const {
-        return {HeaderFor(stage, 0x78000000, {0x47, 0x43, 0x44, 0x45, 0x46}) | Bits<8, 0>(count),
+        return {HeaderFor<StageOpcodes{0x47, 0x43, 0x44, 0x45, 0x46}>(stage, 0x78000000) | Bits<8, 0>(count),
                 Bits<31, 16>(clearedBlocks) | 3};
     }
 };

@@ -1,34 +1,66 @@
 // Every command once, so that each family proves its encodings and lengths.
 #include "driver/core/cmdbuf/command_stream.h"
 #include "driver/core/cmdbuf/commands/bindings.h"
+#include "driver/core/cmdbuf/commands/blending.h"
 #include "driver/core/cmdbuf/commands/compute.h"
+#include "driver/core/cmdbuf/commands/constants.h"
+#include "driver/core/cmdbuf/commands/depth_stencil.h"
+#include "driver/core/cmdbuf/commands/geometry_stages.h"
 #include "driver/core/cmdbuf/commands/mi.h"
 #include "driver/core/cmdbuf/commands/pipe_control.h"
 #include "driver/core/cmdbuf/commands/pipeline.h"
+#include "driver/core/cmdbuf/commands/pixel_stage.h"
+#include "driver/core/cmdbuf/commands/primitive.h"
+#include "driver/core/cmdbuf/commands/raster.h"
+#include "driver/core/cmdbuf/commands/state_pointers.h"
+#include "driver/core/cmdbuf/commands/stream_output.h"
+#include "driver/core/cmdbuf/commands/vertex_input.h"
 
 namespace CORE {
 namespace {
 
-// The dwords that a header announces: this is how the GPU finds the next command.
-constexpr uint32_t AnnouncedDwords(uint32_t header) {
+// The bytes that a header announces: this is how the GPU finds the next command.
+constexpr uint32_t AnnouncedBytes(const auto& command) {
+    const uint32_t header = command.Dwords()[0];
     const bool commandStreamer = GetBits<31, 29>(header) == 0;
-    if (commandStreamer && GetBits<28, 23>(header) < 0x10) return 1;
-    if (!commandStreamer && GetBits<28, 27>(header) == 1) return 1;
-    return GetBits<7, 0>(header) + 2;
+    if (commandStreamer && GetBits<28, 23>(header) < 0x10) return 4;
+    if (!commandStreamer && GetBits<28, 27>(header) == 1) return 4;
+    return 4 * (GetBits<7, 0>(header) + 2);
 }
 
 template <Encodable... Commands>
 consteval bool LengthsFit() {
-    return ((AnnouncedDwords(Commands{}.Dwords()[0]) == Commands{}.Dwords().size()) && ...);
+    return ((AnnouncedBytes(Commands{}) == SizeOf<Commands>)&&...);
 }
 
-static_assert(LengthsFit<MiNoop, MiSetPredicate, MiWaitForFlip, MiArbCheck, MiRsControl, MiBatchBufferEnd,
-                         MiBatchBufferStart, MiPredicate, MiStoreQword, MiStoreDwords, MiLoadRegisterImm,
-                         MiStoreRegisterMem, MiLoadRegisterMem, MiCopyMemMem>());
+static_assert(
+    LengthsFit<MiNoop, MiSetPredicate, MiWaitForFlip, MiArbCheck, MiRsControl, MiBatchBufferEnd, MiBatchBufferStart,
+               MiPredicate, MiStoreQword, MiLoadRegisterImm, MiStoreRegisterMem, MiLoadRegisterMem, MiCopyMemMem>());
 static_assert(LengthsFit<PipeControl, PipelineSelect, StateBaseAddress, StateSip, GpgpuCsrBaseAddress,
                          BindingTablePoolAlloc, GatherPoolAlloc, PushConstantAlloc, ThreeDMode>());
-static_assert(LengthsFit<BindingTablePointers, SamplerStatePointers, BindingTableEdits>());
+static_assert(LengthsFit<BindingTablePointers, SamplerStatePointers, MonofilterSize, PushConstants>());
+static_assert(
+    LengthsFit<ColorCalcPointer, ScissorPointer, SfClipViewportPointer, CcViewportPointer, BlendPointer, ExtraState>());
+static_assert(
+    LengthsFit<VfInstancing, IndexBuffer, VfState, VfSgvs, VfComponentPacking, VfStatistics, VfTopology, Primitive>());
+static_assert(LengthsFit<VertexStage, HullStage, Tessellator, DomainStage, GeometryStage, UrbAllocation>());
+static_assert(LengthsFit<StreamOutput, StreamOutputBuffer>());
+static_assert(
+    LengthsFit<ClipState, SetupState, RasterState, MultisampleState, SampleMask, SamplePattern, DrawingRectangle>());
+static_assert(LengthsFit<AttributeSetup, AttributeSwizzle, WmState, PixelStage, PixelStageExtra, PixelStageBlend,
+                         CoarsePixelShading>());
+static_assert(LengthsFit<DepthBuffer, StencilBuffer, HierDepthBuffer, ClearParams, DepthStencilTests, WmHzOp>());
 static_assert(LengthsFit<MediaVfeState, MediaInterfaceDescriptorLoad, MediaStateFlush, GpgpuWalker>());
+
+// Heads of lists announce their entries too.
+static_assert(AnnouncedBytes(MiStoreDwords{.count = 4}) == SizeOf<MiStoreDwords> + 16);
+static_assert(AnnouncedBytes(VertexBuffers{3}) == SizeOf<VertexBuffers> + 3 * SizeOf<VertexBuffer>);
+static_assert(AnnouncedBytes(VertexElements{3}) == SizeOf<VertexElements> + 3 * SizeOf<VertexElement>);
+static_assert(AnnouncedBytes(GatherConstants{.entries = 5}) == SizeOf<GatherConstants> + 3 * SizeOf<GatherEntries>);
+static_assert(AnnouncedBytes(BindingTableEdits{.count = 3}) ==
+              SizeOf<BindingTableEdits> + 3 * SizeOf<BindingTableEdit>);
+static_assert(AnnouncedBytes(StreamOutputDeclarations{.rows = 3}) ==
+              SizeOf<StreamOutputDeclarations> + 3 * SizeOf<StreamOutputRow>);
 
 }  // namespace
 }  // namespace CORE

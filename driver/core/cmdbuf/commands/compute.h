@@ -7,9 +7,9 @@ namespace CORE {
 
 // MEDIA_VFE_STATE: thread set-up of a compute shader. As it stands it is the dummy state of pipeline switches.
 struct MediaVfeState {
-    GpuAddress scratch = 0;    // relative to the general-state base
-    uint32_t scratchSize = 0;  // per thread, n for 2^n KiB
-    uint32_t lastThread = 0;   // threads that may run at once, less one on Kin11
+    GpuAddress scratch = 0;     // relative to the general-state base
+    uint32_t scratchBytes = 0;  // per thread
+    uint32_t lastThread = 0;    // threads that may run at once, less one on Kin11
     uint32_t urbEntries = 1;
     uint32_t urbEntrySize = 0;
     bool resetGatewayTimer = false;  // Kin9
@@ -17,7 +17,7 @@ struct MediaVfeState {
 
     constexpr std::array<uint32_t, 9> Dwords() const {
         return {0x70000007,
-                (LowHalf(scratch) & ~0x3FFu) | Bits<3, 0>(scratchSize),
+                (LowHalf(scratch) & ~0x3FFu) | Bits<3, 0>(ScratchCode(scratchBytes)),
                 HighHalf(scratch),
                 Bits<31, 16>(lastThread) | Bits<15, 8>(urbEntries) | FamilyBit(),
                 Bits<1, 0>(sliceDisable),
@@ -46,12 +46,6 @@ struct MediaStateFlush {
 
     constexpr std::array<uint32_t, 2> Dwords() const { return {0x70040000, Bit<7>(onGpgpu)}; }
 };
-
-// How many lanes of a kernel run together.
-enum class Simd : uint8_t { k8 = 0, k16 = 1, k32 = 2 };
-constexpr uint32_t LanesOf(Simd simd) {
-    return 8u << static_cast<uint32_t>(simd);
-}
 
 // GPGPU_WALKER: dispatches thread groups.
 struct GpgpuWalker {

@@ -105,7 +105,8 @@ struct PushConstantAlloc {
     uint32_t size = 0;
 
     constexpr std::array<uint32_t, 2> Dwords() const {
-        return {HeaderFor(stage, 0x79000000, {0x16, 0x12, 0x15, 0x13, 0x14}), Bits<20, 16>(offset) | Bits<5, 0>(size)};
+        return {HeaderFor<StageOpcodes{0x16, 0x12, 0x15, 0x13, 0x14}>(stage, 0x79000000),
+                Bits<20, 16>(offset) | Bits<5, 0>(size)};
     }
 };
 static_assert(Encodes(PushConstantAlloc{Stage::Pixel}, 0x79160000, 0));

@@ -1,0 +1,25 @@
+// Write-combined memory: every dword is stored once, in order, and never read back.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <utility>
+
+[[gnu::always_inline]] inline void StoreOnce(volatile uint32_t& to, uint32_t dword) {
+    to = dword;
+}
+
+// For values just encoded. Unrolled and volatile: plain 4-byte stores, never an image on the stack that is then copied.
+template <size_t Count>
+[[gnu::always_inline]] inline void StoreDwords(uint32_t* to, const std::array<uint32_t, Count>& dwords) {
+    [&]<size_t... At>(std::index_sequence<At...>) __attribute__((always_inline)) {
+        (StoreOnce(to[At], dwords[At]), ...);
+    }
+    (std::make_index_sequence<Count>());
+}
+
+// For dwords that lie ready in memory.
+inline void CopyDwords(uint32_t* to, const uint32_t* from, size_t count) {
+    for (size_t i = 0; i < count; ++i) to[i] = from[i];
+}

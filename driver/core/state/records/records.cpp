@@ -1,0 +1,22 @@
+// Every record once, so that each family proves its encodings.
+#include "driver/core/state/records/blend.h"
+#include "driver/core/state/records/interface_descriptor.h"
+#include "driver/core/state/records/sampler.h"
+#include "driver/core/state/records/surface_state.h"
+#include "driver/core/state/records/uav_parameters.h"
+#include "driver/core/state/records/viewport.h"
+
+namespace CORE {
+namespace {
+
+constexpr SurfaceState WithEntries(uint32_t count) {
+    SurfaceState state;
+    state.SetEntryCount(count);
+    return state;
+}
+static_assert(WithEntries(1).dwords[2] == 0 && WithEntries(1).EntryCount() == 1);
+static_assert(WithEntries((1 << 21) + 1).dwords[2] == 0 && WithEntries((1 << 21) + 1).dwords[3] == 1 << 21);
+static_assert(WithEntries(0x7654321).EntryCount() == 0x7654321);
+
+}  // namespace
+}  // namespace CORE
