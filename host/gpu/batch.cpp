@@ -20,20 +20,19 @@ const Command& CheckCommand(CommandDwords rest, Core core, const Command* previo
         throw Refusal{"no command begins like this" +
                       (previous ? ", or " + std::string(previous->name) + " before it has another length" : "")};
     }
-    const std::string name = command->name;
+    const auto refusal = [&](std::string what, uint32_t dword = 0) { return Refusal{command->name + what, dword}; };
     const CommandLength length = command->Length(core);
-    if (!length.fixed) throw Refusal{name + " does not exist on " + FamilyName(core)};
     const uint32_t dwords = AnnouncedLength(rest[0]);
+    if (!length.fixed) throw refusal(" does not exist on " + FamilyName(core));
     if (!Fits(length, dwords)) {
-        throw Refusal{name + " has " + std::to_string(length.fixed) + " dwords" +
+        throw refusal(" has " + std::to_string(length.fixed) + " dwords" +
                       (length.entry ? " and " + std::to_string(length.entry) + " for each entry" : "") + " on " +
-                      FamilyName(core) + ", its header says " + std::to_string(dwords)};
+                      FamilyName(core) + ", its header says " + std::to_string(dwords));
     }
-    if (dwords > rest.size()) throw Refusal{name + " runs past the end of the batch"};
+    if (dwords > rest.size()) throw refusal(" runs past the end of the batch");
     for (uint32_t i = 0; i < dwords; ++i) {
         const uint32_t unknown = rest[i] & ~UsedBits(*command, core, i);
-        if (unknown)
-            throw Refusal{name + ": bits " + Hex(unknown) + " of dword " + std::to_string(i) + " are no field", i};
+        if (unknown) throw refusal(": bits " + Hex(unknown) + " of dword " + std::to_string(i) + " are no field", i);
     }
     return *command;
 }

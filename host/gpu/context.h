@@ -67,9 +67,10 @@ struct GpuContext {
     bool onCompute = false;                             // the selected pipeline
     uint64_t depthCount = 0;                            // pixels that passed the depth test
 
-    uint64_t generalState = 0, surfaceState = 0, dynamicState = 0, instructions = 0;
+    uint64_t surfaceState = 0, dynamicState = 0, instructions = 0;
 
-    uint64_t bindingTablePool = 0;  // 0: tables lie beside the surface states
+    uint64_t bindingTablePool = 0;
+    bool poolEnabled = false;  // else binding tables lie beside the surface states
     TableEdits tableEdits;
 
     static constexpr uint32_t kVertexBuffers = 33, kVertexElements = 34;

@@ -5,6 +5,7 @@
 
 #include <bit>
 #include <cmath>
+#include <optional>
 
 namespace host {
 namespace {
@@ -56,41 +57,49 @@ void CheckPassState(const GpuContext& gpu) {
     const uint64_t blend = gpu.dynamicState + (gpu.Remembered(code::kBlend)[1] & ~0x3Fu);
     const auto target = gpu.Load<uint32_t>(blend + 4);
     if (Bits(target, 31, 31) || Bits(target, 3, 0)) throw Refusal{"an internal pass blends, or leaves out components"};
+
+    constexpr uint32_t kNull = 7, kTestStencil = 8, kTestDepth = 2;
+    const bool tests = gpu.RememberedOrZero(code::kDepthStencil)[1] & (kTestStencil | kTestDepth);
+    if (tests && Bits(gpu.RememberedOrZero(code::kDepthBuffer)[1], 31, 29) != kNull)
+        throw Refusal{"an application's depth buffer is still on in an internal pass"};
 }
 
-std::array<uint32_t, 4> FetchElement(const GpuContext& gpu, uint32_t index, uint32_t vertex, uint32_t instance,
-                                     const DrawCounts& counts) {
-    const auto [source, controls] = gpu.vertexElements[index];
-    const auto [perInstance, step] = gpu.instancing[index];
-    const VertexBuffer& buffer = gpu.vertexBuffers[Bits(source, 31, 26)];
+using Components = std::array<uint32_t, 4>;
+
+Components FetchSource(const GpuContext& gpu, uint32_t source, uint32_t row) {
     const SurfaceFormat* format = FindSurfaceFormat(Bits(source, 24, 16));
     if (!format || format->channels[0].bits != 32)
         throw Refusal{"an internal pass reads vertices of 32-bit components"};
-
-    enum Control { kNothing, kSource, kZero, kOneFloat, kOneInteger };
-    const uint32_t row = perInstance ? counts.startInstance + (step ? instance / step : 0) : counts.start + vertex;
+    const VertexBuffer& buffer = gpu.vertexBuffers[Bits(source, 31, 26)];
     const uint64_t offset = uint64_t{row} * buffer.stride + Bits(source, 11, 0);
-    std::array<uint32_t, 4> read = {0, 0, 0, std::bit_cast<uint32_t>(1.0f)};
-    std::array<uint32_t, 4> slot{};
+    if (offset + format->Bytes() > buffer.size) throw Refusal{"a vertex lies behind the end of its buffer"};
+    Components read = {0, 0, 0, std::bit_cast<uint32_t>(1.0f)};
+    std::memcpy(read.data(), gpu.At(buffer.address + offset, format->Bytes()).data(), format->Bytes());
+    return read;
+}
+
+// Each component comes from the source or is a constant.
+Components FetchElement(const GpuContext& gpu, const VertexElement& element, uint32_t row) {
+    constexpr uint32_t kFromSource = 1;
+    constexpr std::array<uint32_t, 8> kConstants = {0, 0, 0, std::bit_cast<uint32_t>(1.0f), 1};
+    std::optional<Components> source;
+    Components result;
     for (int i = 0; i < 4; ++i) {
-        const uint32_t control = controls >> (28 - 4 * i) & 7;
-        if (control == kSource) {
-            if (offset + format->Bytes() > buffer.size) throw Refusal{"a vertex lies behind the end of its buffer"};
-            std::memcpy(read.data(), gpu.At(buffer.address + offset, format->Bytes()).data(), format->Bytes());
-        }
-        slot[i] = control == kSource       ? read[i]
-                  : control == kOneFloat   ? std::bit_cast<uint32_t>(1.0f)
-                  : control == kOneInteger ? 1
-                                           : 0;
+        const uint32_t control = element.controls >> (28 - 4 * i) & 7;
+        if (control == kFromSource && !source) source = FetchSource(gpu, element.source, row);
+        result[i] = control == kFromSource ? (*source)[i] : kConstants[control];
     }
-    return slot;
+    return result;
 }
 
 Vertex FetchVertex(const GpuContext& gpu, uint32_t vertex, uint32_t instance, const DrawCounts& counts) {
     if (gpu.vertexElementCount > Vertex::kSlots) throw Refusal{"an internal pass has at most 8 vertex elements"};
     Vertex result;
-    for (uint32_t i = 0; i < gpu.vertexElementCount; ++i)
-        result.slots[i] = FetchElement(gpu, i, vertex, instance, counts);
+    for (uint32_t i = 0; i < gpu.vertexElementCount; ++i) {
+        const auto [perInstance, step] = gpu.instancing[i];
+        const uint32_t row = perInstance ? counts.startInstance + (step ? instance / step : 0) : counts.start + vertex;
+        result.slots[i] = FetchElement(gpu, gpu.vertexElements[i], row);
+    }
 
     const uint32_t systemValues = gpu.RememberedOrZero(code::kSystemValues)[1];
     const uint32_t element = Bits(systemValues, 21, 16);
@@ -102,7 +111,6 @@ Vertex FetchVertex(const GpuContext& gpu, uint32_t vertex, uint32_t instance, co
 // Pixels whose centres lie between two edges.
 int32_t FirstPixel(float edge) {
     constexpr float kFarthest = 1 << 30;
-
     return static_cast<int32_t>(std::ceil(std::clamp(edge, -kFarthest, kFarthest) - 0.5f));
 }
 
@@ -154,7 +162,8 @@ void DrawPrimitive(GpuContext& gpu, CommandDwords command) {
     if (!kernel) return;
 
     CheckPassState(gpu);
-    if (counts.vertices % 3) throw Refusal{"a rectangle has three vertices", 2};
+    if (counts.vertices % 3 || Bits(command[1], 8, 8))
+        throw Refusal{"a rectangle has three vertices and no indices", 1};
     const Surface target = BoundSurface(gpu, 0);
     if (target.type == SurfaceType::Null) return;
     const PixelRectangle clip = ClipArea(gpu).Cut(target.Extent());

@@ -30,8 +30,8 @@ void EditBindingTable(GpuContext&, CommandDwords);
 void SetVertexBuffers(GpuContext&, CommandDwords);
 void SetVertexElements(GpuContext&, CommandDwords);
 void SetInstancing(GpuContext&, CommandDwords);
-void SetIndexBuffer(GpuContext&, CommandDwords);
-void SetStreamOutput(GpuContext&, CommandDwords);
+void CheckIndexBuffer(GpuContext&, CommandDwords);
+void CheckStreamOutput(GpuContext&, CommandDwords);
 
 // Work.
 void DrawPrimitive(GpuContext&, CommandDwords);

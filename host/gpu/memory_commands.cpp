@@ -82,8 +82,7 @@ void ControlPipe(GpuContext& gpu, CommandDwords command) {
     const uint32_t flags = command[1];
     const uint32_t write = Bits(flags, 15, 14);
     if (write == kWriteNothing) {
-        // Without a write, the address type says something else: Kin11 sets it beside every stall of the command
-        // streamer.
+        // The address type of no write: Kin11 gives the bit another meaning.
         const bool stalls = Bits(flags, 20, 20), marked = Bits(flags, 24, 24);
         if (gpu.family == Family::Kin11 && stalls && !marked) throw Refusal{"Kin11 sets bit 24 beside a CS stall", 1};
         if (gpu.family == Family::Kin9 && marked) throw Refusal{"bit 24 without a write belongs to Kin11", 1};

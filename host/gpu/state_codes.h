@@ -6,7 +6,7 @@
 namespace host::code {
 
 inline constexpr uint16_t kDescriptorLoad = 0x7002;
-inline constexpr uint16_t kIndexBuffer = 0x780A;
+inline constexpr uint16_t kDepthBuffer = 0x7805;
 inline constexpr uint16_t kColorCalc = 0x780E;
 inline constexpr uint16_t kScissor = 0x780F;
 inline constexpr uint16_t kVs = 0x7810;
@@ -37,6 +37,7 @@ inline constexpr uint16_t kTableEditVs = 0x7843;
 inline constexpr uint16_t kTableEditPs = 0x7847;
 inline constexpr uint16_t kSystemValues = 0x784A;
 inline constexpr uint16_t kTopology = 0x784B;
+inline constexpr uint16_t kDepthStencil = 0x784E;
 inline constexpr uint16_t kPsExtra = 0x784F;
 inline constexpr uint16_t kRaster = 0x7850;
 inline constexpr uint16_t kDrawingRectangle = 0x7900;

@@ -59,7 +59,6 @@ void SelectPipeline(GpuContext& gpu, CommandDwords command) {
 }
 
 void SetBaseAddresses(GpuContext& gpu, CommandDwords command) {
-    SetBase(command, 1, gpu.generalState);
     SetBase(command, 10, gpu.instructions);
     // Pointers into a heap are offsets from its base: when that moves, they lead nowhere.
     if (SetBase(command, 4, gpu.surfaceState)) ForgetBindingTables(gpu);
@@ -71,10 +70,12 @@ void ControlTableEdits(GpuContext& gpu, CommandDwords command) {
     gpu.tableEdits.on = command[0] & 1;
 }
 
+// Switching the pool off and on again, as around compute work, keeps the pointers into it.
 void SetBindingTablePool(GpuContext& gpu, CommandDwords command) {
-    const bool enabled = Bits(command[1], 11, 11);
-    const uint64_t pool = enabled ? AddressIn(command, 1, 12) : 0;
-    if (enabled) gpu.At(pool, Bits(command[3], 31, 12) << 12, 1);
+    gpu.poolEnabled = Bits(command[1], 11, 11);
+    if (!gpu.poolEnabled) return;
+    const uint64_t pool = AddressIn(command, 1, 12);
+    gpu.At(pool, command[3] & ~0xFFFu, 1);
     if (pool != gpu.bindingTablePool) ForgetBindingTables(gpu);
     gpu.bindingTablePool = pool;
 }
@@ -113,12 +114,11 @@ void SetInstancing(GpuContext& gpu, CommandDwords command) {
     gpu.instancing[element] = {Bits(command[1], 8, 8) != 0, command[2]};
 }
 
-void SetIndexBuffer(GpuContext& gpu, CommandDwords command) {
+void CheckIndexBuffer(GpuContext& gpu, CommandDwords command) {
     if (command[4]) gpu.At(AddressIn(command, 2), command[4], 2);
-    gpu.Remember(command);
 }
 
-void SetStreamOutput(GpuContext& gpu, CommandDwords command) {
+void CheckStreamOutput(GpuContext& gpu, CommandDwords command) {
     const bool enabled = Bits(command[1], 31, 31), hasRecord = Bits(command[1], 20, 20);
     if (enabled) gpu.At(AddressIn(command, 2), (command[4] + uint64_t{1}) * 4, 2);
     if (enabled && hasRecord) gpu.At(AddressIn(command, 5), 4, 5);

@@ -14,12 +14,17 @@ uint32_t BufferElements(const SurfaceState& state) {
     return (Bits(state[2], 6, 0) | Bits(state[2], 29, 16) << 7 | Bits(state[3], 31, 21) << 21) + 1;
 }
 
+// Kin9 finds a table beside the surface states, or keeps it itself while table edits are on; Kin11 finds it in the pool
+// when there is one.
 uint32_t TableEntry(const GpuContext& gpu, uint32_t index) {
-    if (gpu.tableEdits.on && gpu.family == Family::Kin9)
-        return gpu.tableEdits.tables[code::kTableEditPs - code::kTableEditVs][index] * 64;
     const uint32_t pointer = gpu.Remembered(code::kBindingTablePs)[1];
-    const uint32_t offset = gpu.family == Family::Kin9 ? pointer : pointer * 8;
-    return gpu.Load<uint32_t>((gpu.bindingTablePool ? gpu.bindingTablePool : gpu.surfaceState) + offset + index * 4);
+    if (gpu.family == Family::Kin11) {
+        const uint64_t heap = gpu.poolEnabled ? gpu.bindingTablePool : gpu.surfaceState;
+        return gpu.Load<uint32_t>(heap + pointer * 8 + index * 4);
+    }
+    if (!gpu.tableEdits.on) return gpu.Load<uint32_t>(gpu.surfaceState + pointer + index * 4);
+    if (!gpu.poolEnabled) throw Refusal{"binding tables are edited without a pool to write them to"};
+    return gpu.tableEdits.tables[code::kTableEditPs - code::kTableEditVs][index] * 64;
 }
 
 // What would make texels of one surface lie on each other.

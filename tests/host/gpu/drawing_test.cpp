@@ -255,6 +255,7 @@ TEST_F(ClearTest, RefusesWhatWouldSpoilThePass) {
         {{0x784B0000, 0x04}, {}, "rectangle lists"},
         {{0x78110008, 0, 0, 0, 0, 0, 0x00020000, 0x00000409, 0, 0}, {}, "geometry kernel"},
         {{0x78130002, 0x402, 0x00020000, 0x02004808}, {}, "viewport transform"},
+        {{0x784E0002, 0x00000002, 0, 0}, {}, "depth buffer"},
         {{0x78080003, 0x00004020, kLow + kVertices, kHigh, 64}, {}, "behind the end"},
         {{}, {.pitch = 16}, "longer than its pitch"},
         {{}, {.slices = 2, .sliceRows = 4}, "slices overlap"},
@@ -286,6 +287,30 @@ TEST_F(ClearTest, PredicateAndApplicationKernelsLeaveThePixelsAlone) {
     memory.Put(TestMemory::kData + kKernel, {0x4B000001});
     ExpectRuns(gpu, commands);
     EXPECT_EQ(Written().size(), 8 * 8 * 4u);
+}
+
+// Kin9 edits entries of tables that the GPU keeps; Kin11 finds whole tables in the pool.
+TEST_F(ClearTest, FindsBindingTablesInThePool) {
+    constexpr uint32_t kPool = 0x4000, kPoolTable = 0x1100;
+    const Dwords pool = {0x79190002, (kLow + kPool) | 0x800, kHigh, 0x2000};
+    const struct {
+        Family family;
+        Dwords bind;
+    } cases[] = {
+        {Family::Kin9, Dwords{0x03000001} + pool +
+                           Dwords{0x78470000, 0xFFFF0003, 0x78470001, 3, kSurfaceState / 64, 0x782A0000, 0x80}},
+        {Family::Kin11, pool + Dwords{0x782A0000, kPoolTable / 8}},
+    };
+    for (const auto& [family, bind] : cases) {
+        Dwords commands = Pass(family, {}, {{0, 0, 8, 8}}, {F(1), F(1), F(1), F(1)});
+        memory.Put(TestMemory::kData + kTable, {0});
+        memory.Put(TestMemory::kData + kPool + kPoolTable, {kSurfaceState});
+        commands.insert(commands.end() - (family == Family::Kin9 ? 7 : 10), bind.begin(), bind.end());
+        memory.Put(kPixels, {0});
+        Gpu gpu(family, memory);
+        ExpectRuns(gpu, commands);
+        EXPECT_EQ(memory.Get(kPixels), ~0u);
+    }
 }
 
 // A pointer into a heap is an offset: after the heap has moved it has to be written again.
