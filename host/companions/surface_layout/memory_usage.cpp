@@ -26,6 +26,7 @@ constexpr std::array kPolicies = {
     IndexBuffer,
     PushConstants,
     ConstantBuffer,
+    CommandBuffer,
     RenderTarget,
     ShaderResource,
     Staging,
@@ -44,6 +45,9 @@ constexpr std::array kPolicies = {
     SampledTarget,
     SampledTargetAlternate,
     RestrictedShared,
+    MemoryUsage{6},  // these three are buffers of the driver's own
+    MemoryUsage{27},
+    MemoryUsage{80},
 };
 static_assert(kPolicies.size() < 64);  // bits 6:1 of a policy
 
