@@ -66,7 +66,7 @@ struct EscapeBlock {
 };
 static_assert(sizeof(EscapeBlock) == 360 && offsetof(EscapeBlock, code) == 16);
 
-// Built-in kernels begin with their number. Real hardware needs real kernels in their place.
+// Built-in kernels begin with their number, 0x4B in its highest byte. Real hardware needs real kernels in their place.
 enum class KernelNumber : uint32_t {
     None = 0,
     ClearTarget = 0x4B000001,   // fills the rectangle with the vertices' colour

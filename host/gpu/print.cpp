@@ -44,8 +44,10 @@ std::string FieldsText(const Command& command, CommandDwords dwords, Core core, 
         const uint64_t value = field.Value(dwords);
         const bool isNamed = *field.name;
         if (!value && isNamed) continue;
-        text += (text.empty() ? "" : ", ") + std::string(field.name);
-        if (!field.IsFlag()) text += (isNamed ? " " : "") + ValueText(field, value, core);
+        if (!text.empty()) text += ", ";
+        text += field.name;
+        if (isNamed && !field.IsFlag()) text += " ";
+        if (!field.IsFlag()) text += ValueText(field, value, core);
     }
     return text;
 }

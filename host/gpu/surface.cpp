@@ -30,6 +30,7 @@ uint32_t TableEntry(const GpuContext& gpu, uint32_t index) {
 // What would make texels of one surface lie on each other.
 void CheckShape(const Surface& surface) {
     const SurfaceShape& shape = surface.shape;
+    if (shape.verticalAlignment < kVerticalAlignment) throw Refusal{"a surface state has no vertical alignment"};
     if (shape.tileMode != TileMode::Linear && surface.address % 4096)
         throw Refusal{"a tiled surface begins at " + Hex(surface.address) + ", in the middle of a tile"};
     if (shape.left + uint64_t{shape.width} * shape.elementBytes > shape.rowPitch)
