@@ -76,7 +76,8 @@ constexpr LayoutFormat LayoutFormatOf(uint32_t dxgiFormat) {
     return LayoutFormat{static_cast<uint32_t>(LayoutFormat::FirstDxgi) + dxgiFormat};
 }
 
-// What a surface is for, where its memory lies and how it is tiled: bits of the four flag words F0 to F3.
+// What a surface is for, where its memory lies and how it is tiled: bits of the four flag words F0 to F3. Without a tile
+// mode the library chooses one. Most flags are there for the kernel driver and for whoever opens the surface later.
 enum class LayoutFlag : uint8_t {
     // F0
     Capture = 0,
@@ -199,8 +200,8 @@ struct SurfaceLayout {
     TileMode tileMode{};
     uint32_t rowPitch = 0;             // bytes
     uint32_t sliceRows = 0;            // rows of elements between array or depth slices, a multiple of 4
-    uint32_t horizontalAlignment = 4;  // of mips, in elements
-    uint32_t verticalAlignment = 4;
+    uint32_t horizontalAlignment = 1;  // of mips, in the code of surface states: 1 is 4 elements
+    uint32_t verticalAlignment = 1;
     uint32_t mipTailStart = 15;  // 15: none
     uint32_t pageSize = 0;       // of its GPU mapping, and the alignment of its address
     uint32_t auxiliaryPitch = 0;

@@ -55,7 +55,8 @@ bool IsPossibleTexture(const LayoutRequest& request) {
 TileMode ChooseTileMode(const LayoutRequest& request) {
     const LayoutFlags& flags = request.flags;
     if (flags.Has(LayoutFlag::DepthStencil) || flags.Has(LayoutFlag::Stencil)) return TileMode::TileY;
-    if (flags.Has(LayoutFlag::Linear) || request.type == LayoutType::Texture1D) return TileMode::Linear;
+    if (flags.Has(LayoutFlag::Linear) || flags.Has(LayoutFlag::Staging)) return TileMode::Linear;
+    if (request.type == LayoutType::Texture1D) return TileMode::Linear;
     if (!std::has_single_bit(request.elementBytes)) return TileMode::Linear;  // elements would straddle columns
     if (flags.Has(LayoutFlag::TileY)) return TileMode::TileY;
     if (flags.Has(LayoutFlag::TileW)) return TileMode::TileW;
