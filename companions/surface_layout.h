@@ -76,8 +76,9 @@ constexpr LayoutFormat LayoutFormatOf(uint32_t dxgiFormat) {
     return LayoutFormat{static_cast<uint32_t>(LayoutFormat::FirstDxgi) + dxgiFormat};
 }
 
-// What a surface is for, where its memory lies and how it is tiled: bits of the four flag words F0 to F3. Without a tile
-// mode the library chooses one. Most flags are there for the kernel driver and for whoever opens the surface later.
+// What a surface is for, where its memory lies and how it is tiled: bits of the four flag words F0 to F3. Without a
+// tile mode the library chooses one. Most flags are there for the kernel driver and for whoever opens the surface
+// later.
 enum class LayoutFlag : uint8_t {
     // F0
     Capture = 0,
@@ -225,7 +226,7 @@ struct SubresourcePlace {
     uint64_t offset = 0;    // bytes to its first row; in a tiled surface to the row of tiles that holds it
     uint32_t firstRow = 0;  // tiled surfaces: rows below the offset
     uint32_t rowPitch = 0;
-    uint64_t slicePitch = 0;  // bytes between depth slices
+    uint64_t slicePitch = 0;  // bytes from a linear surface's slice to the next
     uint32_t rowBytes = 0;
     uint32_t rows = 0;
     uint32_t slices = 1;  // of a volume
@@ -236,6 +237,7 @@ struct LayoutRectangle {
     uint32_t mip = 0;
     uint32_t slice = 0;
     uint32_t plane = 0;
+    uint32_t sample = 0;
     uint32_t x = 0;  // bytes
     uint32_t y = 0;
     uint32_t rowBytes = 0;

@@ -12,6 +12,7 @@ bool IsInside(const SurfaceLayout& layout, const LayoutRectangle& r) {
     const LayoutRequest& request = layout.request;
     if (r.mip > request.maxLod || r.plane >= request.planeCount || r.slice >= SliceCount(request, r.mip)) return false;
     const SurfaceShape shape = ShapeOf(layout, r.plane);
+    if (r.sample >= shape.sampleCount) return false;
     return uint64_t{r.x} + r.rowBytes <= uint64_t{MipWidth(shape, r.mip)} * shape.elementBytes &&
            uint64_t{r.y} + r.rows <= MipHeight(shape, r.mip);
 }
@@ -41,7 +42,7 @@ template <class Surface, class Plain, class Copy>
 bool ForEachColumn(const SurfaceLayout& layout, Surface* surface, const LayoutRectangle& rectangle, Plain* plain,
                    uint32_t pitch, Copy&& copy) {
     if (!IsInside(layout, rectangle)) return false;
-    const PlacedMip mip = Place(ShapeOf(layout, rectangle.plane), rectangle.mip, rectangle.slice);
+    const PlacedMip mip = Place(ShapeOf(layout, rectangle.plane), rectangle.mip, rectangle.slice, rectangle.sample);
     for (uint32_t y = 0, rows; y < rectangle.rows; y += rows) {
         rows = std::min(mip.RowsLeftInTile(rectangle.y + y), rectangle.rows - y);
         const auto run = [&](uint64_t offset, uint32_t done, uint32_t length) {

@@ -39,14 +39,15 @@ protected:
         return {client_->CreateLayout(request), LayoutDeleter{client_}};
     }
 
-    // Every mip, slice and plane, as a rectangle over all its elements.
+    // Every mip, slice, plane and sample, as a rectangle over all its elements.
     std::vector<LayoutRectangle> Subresources(const SurfaceLayout& layout) {
         std::vector<LayoutRectangle> all;
         for (uint32_t plane = 0; plane < layout.request.planeCount; ++plane)
             for (uint32_t mip = 0; mip <= layout.request.maxLod; ++mip)
                 for (uint32_t slice = 0; slice < SlicesOf(layout.request, mip); ++slice) {
                     const SubresourcePlace place = client_->PlaceSubresource(layout, mip, slice, plane);
-                    all.push_back({mip, slice, plane, 0, 0, place.rowBytes, place.rows});
+                    for (uint32_t sample = 0; sample < layout.request.sampleCount; ++sample)
+                        all.push_back({mip, slice, plane, sample, 0, 0, place.rowBytes, place.rows});
                 }
         return all;
     }
@@ -69,13 +70,17 @@ const struct {
     {"compressed blocks",
      With(Texture(LayoutType::Texture2D, 60, 36, 16), [](auto& r) { r.maxLod = 5, r.blockWidth = r.blockHeight = 4; })},
     {"volume with mips", With(Texture(LayoutType::Texture3D, 20, 18, 2), [](auto& r) { r.depth = 9, r.maxLod = 4; })},
+    {"linear volume",
+     With(Texture(LayoutType::Texture3D, 20, 18, 2, {LayoutFlag::Linear}), [](auto& r) { r.depth = 9, r.maxLod = 4; })},
     {"cubes", With(Texture(LayoutType::Cube, 32, 32, 4), [](auto& r) { r.arraySize = 2, r.maxLod = 5; })},
     {"linear video planes", With(Texture(LayoutType::Texture2D, 64, 38, 1, {LayoutFlag::Linear}),
                                  [](auto& r) { r.planeCount = 2, r.arraySize = 2; })},
     {"tiled video planes",
      With(Texture(LayoutType::Texture2D, 64, 38, 2), [](auto& r) { r.planeCount = 2, r.arraySize = 2; })},
+    {"multisampled array",
+     With(Texture(LayoutType::Texture2D, 50, 30, 8), [](auto& r) { r.sampleCount = 4, r.arraySize = 2; })},
     {"hierarchical depth", With(Texture(LayoutType::Texture2D, 300, 200, 1, {LayoutFlag::HierarchicalDepth}),
-                                [](auto& r) { r.maxLod = 3, r.arraySize = 2, r.sampleCount = 1; })},
+                                [](auto& r) { r.maxLod = 3, r.arraySize = 2; })},
 };
 
 // Fills every subresource with its own bytes, then reads all back: an overlap, or a place that writing and reading see
@@ -111,9 +116,11 @@ TEST_F(SurfaceLayoutTest, LinearRowsLieWhereThePlaceSays) {
         if (!layout->IsLinear()) continue;
         SCOPED_TRACE(surface.name);
         std::vector<uint8_t> memory(layout->SurfaceSize());
-        std::iota(memory.begin(), memory.end(), uint8_t{});
+        for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = static_cast<uint8_t>(i * 2654435761u >> 24);
         for (const LayoutRectangle& r : Subresources(*layout)) {
+            const SubresourcePlace first = client_->PlaceSubresource(*layout, r.mip, 0, r.plane);
             const SubresourcePlace place = client_->PlaceSubresource(*layout, r.mip, r.slice, r.plane);
+            EXPECT_EQ(place.offset, first.offset + r.slice * first.slicePitch);
             std::vector<uint8_t> read(size_t{r.rowBytes} * r.rows);
             ASSERT_TRUE(client_->ReadRows(*layout, memory.data(), r, read.data(), r.rowBytes));
             for (uint32_t y = 0; y < r.rows; ++y)
