@@ -63,7 +63,9 @@ inline constexpr UINT D3D10_DDI_MAP_FLAG_DONOTWAIT = 0x100000;
 inline constexpr UINT kMapFlagFailInsteadOfFlushing = 0x1;
 inline constexpr UINT D3D11_1DDI_COPY_NO_OVERWRITE = 1;
 inline constexpr UINT D3D11_1DDI_COPY_DISCARD = 2;
-inline constexpr UINT kKeepHiddenCounter = 0xFFFFFFFF;  // an initial count that leaves a view's counter as it is
+inline constexpr UINT kKeepHiddenCounter = 0xFFFFFFFF;    // an initial count that leaves a view's counter as it is
+inline constexpr UINT kAppendToStream = 0xFFFFFFFF;       // a start offset that goes on where stream output stopped
+inline constexpr UINT kWholeConstantBuffer = 0xFFFFFFFF;  // a number of constants
 
 enum D3D11DDI_HANDLETYPE : uint32_t {
     D3D10DDI_HT_RESOURCE = 0,
@@ -126,8 +128,8 @@ struct DXGI_DDI_PRIMARY_DESC {
 static_assert(sizeof(DXGI_DDI_PRIMARY_DESC) == 44);
 
 struct D3D11DDIARG_CREATERESOURCE {
-    const D3D10DDI_MIPINFO* pMipInfoList;                // one a mip
-    const D3D10_DDIARG_SUBRESOURCE_UP* pInitialDataUP;   // slice by slice, or null
+    const D3D10DDI_MIPINFO* pMipInfoList;               // one a mip
+    const D3D10_DDIARG_SUBRESOURCE_UP* pInitialDataUP;  // slice by slice, or null
     D3D10DDIRESOURCE_TYPE ResourceDimension;
     UINT Usage;
     UINT BindFlags;

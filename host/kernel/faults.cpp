@@ -76,7 +76,8 @@ ExpectFaults::~ExpectFaults() {
     SetFaultHandler(std::move(before_));
 }
 
-Refused::Refused(const std::string& call, HRESULT hr) : runtime_error(call + " answered " + NameOf(hr)), result(hr) {}
+Refused::Refused(const std::string& call, HRESULT hr, std::vector<HRESULT> reportedBefore)
+    : runtime_error(call + " answered " + NameOf(hr)), result(hr), reported(std::move(reportedBefore)) {}
 
 HRESULT ResultOf(const std::function<void()>& steps) {
     try {

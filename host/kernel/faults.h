@@ -34,8 +34,9 @@ private:
 // A call that has to succeed before anything can go on did not.
 class Refused : public std::runtime_error {
 public:
-    Refused(const std::string& call, HRESULT hr);
+    Refused(const std::string& call, HRESULT hr, std::vector<HRESULT> reportedBefore = {});
     const HRESULT result;
+    const std::vector<HRESULT> reported;  // through the runtime's error callback
 };
 
 // The result that a refusal inside the steps ends with; S_OK when there is none.

@@ -6,16 +6,23 @@
 #include <ostream>
 #include <sstream>
 #include <string>
+#include <utility>
 
 namespace host {
 
 // The way in, the same for all callbacks: whose device it is, failures that a test planned, one call at a time.
 struct KernelEntry {
+    static KernelDevice* Find(std::string_view callback, RuntimeHandle hDevice, const void* arguments) {
+        KernelDevice* device = KernelDevice::From(hDevice);
+        if (!device) ReportFault(std::string(callback) + " got a handle that is no device");
+        if (!arguments) ReportFault(std::string(callback) + " got no record");
+        return arguments ? device : nullptr;
+    }
+
     template <class Call>
     static HRESULT Run(KernelCall name, RuntimeHandle hDevice, const void* arguments, Call call) {
-        KernelDevice* device = KernelDevice::From(hDevice);
-        if (!device) return RefuseArgument(std::string(NameOf(name)) + " got a handle that is no device");
-        if (!arguments) return RefuseArgument(std::string(NameOf(name)) + " got no record");
+        KernelDevice* device = Find(NameOf(name), hDevice, arguments);
+        if (!device) return E_INVALIDARG;
         const std::scoped_lock lock(device->state_.mutex);
         const HRESULT planned = device->state_.failures.Count(name);
         if (Failed(planned)) return planned;
@@ -25,6 +32,35 @@ struct KernelEntry {
         } catch (const std::bad_alloc&) {
             return E_OUTOFMEMORY;
         }
+    }
+
+    static HRESULT DDI_CALL Present(RuntimeHandle hDevice, DXGIDDICB_PRESENT* arguments) {
+        KernelDevice* device = Find("pfnPresentCb", hDevice, arguments);
+        if (!device) return E_INVALIDARG;
+        return Show(*device, arguments->hContext,
+                    {{arguments->hSrcAllocation}, arguments->hDstAllocation, arguments->pDXGIContext});
+    }
+
+    static HRESULT DDI_CALL PresentPlanes(RuntimeHandle hDevice,
+                                          const DXGIDDICB_PRESENT_MULTIPLANE_OVERLAY* arguments) {
+        KernelDevice* device = Find("pfnPresentMultiplaneOverlayCb", hDevice, arguments);
+        if (!device) return E_INVALIDARG;
+        host::Present present{{}, 0, arguments->pDXGIContext};
+        for (const auto& plane : std::span(arguments->AllocationInfo).first(arguments->AllocationInfoCount))
+            present.sources.push_back(plane.hAllocation);
+        return Show(*device, arguments->hContext, std::move(present));
+    }
+
+    static HRESULT Show(KernelDevice& device, D3DKMT_HANDLE context, host::Present present) {
+        const std::scoped_lock lock(device.state_.mutex);
+        if (device.scheduler_.IsRemoved()) return D3DDDIERR_DEVICEREMOVED;
+        if (!device.scheduler_.HasContext(context)) return RefuseArgument("a present needs the device's context");
+        for (const D3DKMT_HANDLE source : present.sources) {
+            if (!device.memory_.Find(source)) return RefuseArgument("what is presented is no allocation");
+        }
+        present.batchesBefore = device.scheduler_.LastBatch();
+        device.presents_.push_back(std::move(present));
+        return device.presentResult_;
     }
 
     static bool WorksAfterRemoval(KernelCall name) {
@@ -109,6 +145,15 @@ D3DDDI_DEVICECALLBACKS MakeCallbacks() {
 
 const D3DDDI_DEVICECALLBACKS KernelDevice::kCallbacks = MakeCallbacks();
 
+// The driver calls the first two; the rest belong to hardware queues and newer overlays.
+const DXGI_DDI_BASE_CALLBACKS KernelDevice::kDxgiCallbacks = {
+    .pfnPresentCb = KernelEntry::Present,
+    .pfnPresentMultiplaneOverlayCb = KernelEntry::PresentPlanes,
+    .pfnPresentMultiplaneOverlay1Cb = [](RuntimeHandle, const void*) DDI_CALL { return E_NOTIMPL; },
+    .pfnSubmitPresentBltToHwQueueCb = [](RuntimeHandle, const void*) DDI_CALL { return E_NOTIMPL; },
+    .pfnSubmitPresentToHwQueueCb = [](RuntimeHandle, const void*) DDI_CALL { return E_NOTIMPL; },
+};
+
 std::ostream& operator<<(std::ostream& out, const Holdings& holdings) {
     return out << holdings.allocations << " allocations, " << holdings.addresses << " GPU addresses, " << holdings.locks
                << " locks, " << holdings.fences << " fences, " << holdings.pagingQueues << " paging queues, "
@@ -167,6 +212,21 @@ std::vector<D3DKMT_HANDLE> KernelDevice::Open(const SharedMemory& memory, Runtim
     std::vector<D3DKMT_HANDLE> handles;
     for (const auto& storage : memory.allocations) handles.push_back(memory_.Open(storage, resource));
     return handles;
+}
+
+void KernelDevice::Rotate(std::span<const RuntimeHandle> resources) {
+    const std::scoped_lock lock(state_.mutex);
+    memory_.Rotate(resources);
+}
+
+std::vector<Present> KernelDevice::TakePresents() {
+    const std::scoped_lock lock(state_.mutex);
+    return std::exchange(presents_, {});
+}
+
+void KernelDevice::SetPresentResult(HRESULT result) {
+    const std::scoped_lock lock(state_.mutex);
+    presentResult_ = result;
 }
 
 }  // namespace host

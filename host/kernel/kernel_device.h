@@ -7,6 +7,7 @@
 #include "host/kernel/kernel.h"
 #include "host/kernel/memory.h"
 #include "host/kernel/memory_manager.h"
+#include "host/kernel/presentation.h"
 #include "host/kernel/scheduler.h"
 
 #include <cstddef>
@@ -35,6 +36,7 @@ public:
 
     // What the runtime hands to the driver with this object's handle.
     static const D3DDDI_DEVICECALLBACKS kCallbacks;
+    static const DXGI_DDI_BASE_CALLBACKS kDxgiCallbacks;
 
     // --- for tests -------------------------------------------------------------------------------------------------
 
@@ -45,6 +47,9 @@ public:
     void FinishPaging();
     // As after a fault: every fence shows all ones, and the driver can only wait and release.
     void Remove();
+    // What was presented since the last call, and what presenting answers from now on.
+    std::vector<Present> TakePresents();
+    void SetPresentResult(HRESULT result);
     // Registers and statistics of the first context; null before there is one.
     Gpu* FirstGpu() { return scheduler_.FirstGpu(); }
 
@@ -57,6 +62,8 @@ public:
     };
     SharedMemory MemoryOf(RuntimeHandle resource) const;
     std::vector<D3DKMT_HANDLE> Open(const SharedMemory& memory, RuntimeHandle resource);
+    // The memory of each resource goes to the one before, that of the first to the last.
+    void Rotate(std::span<const RuntimeHandle> resources);
 
 private:
     friend struct KernelEntry;
@@ -66,6 +73,8 @@ private:
     AddressSpace addresses_;
     Scheduler scheduler_;
     MemoryManager memory_;
+    std::vector<Present> presents_;
+    HRESULT presentResult_ = S_OK;
 };
 
 }  // namespace host

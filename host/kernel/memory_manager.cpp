@@ -239,6 +239,14 @@ D3DKMT_HANDLE MemoryManager::Open(std::shared_ptr<Storage> storage, RuntimeHandl
     return Add(std::move(storage), resource, 0);
 }
 
+void MemoryManager::Rotate(std::span<const RuntimeHandle> resources) {
+    for (auto& [handle, allocation] : allocations_) {
+        const auto owner = std::ranges::find(resources, allocation->resource);
+        if (owner == resources.end()) continue;
+        allocation->resource = owner == resources.begin() ? resources.back() : *std::prev(owner);
+    }
+}
+
 std::vector<D3DKMT_HANDLE> MemoryManager::AllocationsOf(RuntimeHandle resource) const {
     std::vector<D3DKMT_HANDLE> handles;
     for (const auto& [handle, allocation] : allocations_) {

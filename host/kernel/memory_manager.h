@@ -49,6 +49,7 @@ public:
     // A handle of this device to memory that another one allocated.
     D3DKMT_HANDLE Open(std::shared_ptr<Storage> storage, RuntimeHandle resource);
 
+    void Rotate(std::span<const RuntimeHandle> resources);
     std::vector<D3DKMT_HANDLE> AllocationsOf(RuntimeHandle resource) const;
     std::vector<std::byte> PrivateDataOf(RuntimeHandle resource) const;
 

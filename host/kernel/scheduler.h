@@ -42,6 +42,7 @@ public:
     std::optional<PagingPoint> StartPaging(D3DKMT_HANDLE pagingQueue);
     uint64_t LastBatch() const { return lastBatch_; }
     bool IsIdle() const;
+    bool HasContext(D3DKMT_HANDLE context) const { return contexts_.contains(context); }
 
     // --- for tests -------------------------------------------------------------------------------------------------
 

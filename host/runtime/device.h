@@ -1,0 +1,137 @@
+// A device as an application has it. The runtime keeps the tables, the memory behind the handles and all bound state,
+// and answers the driver's callbacks.
+//
+//     host::Adapter adapter(Family::Kin9);
+//     host::Device device(adapter);
+//     const auto target = device.Create(host::Texture{.width = 64, .height = 64, .bind =
+//     D3D10_DDI_BIND_RENDER_TARGET}); const auto view = device.Create(host::RenderTargetView{target});
+//     device.ClearRenderTargetView(view, std::array{1.0f, 0.0f, 0.0f, 1.0f}.data());
+//     device.Finish();
+//     EXPECT_EQ(device.Contents(target)[0], 0xFF0000FF);
+#pragma once
+
+#include "ddi/adapter_functions.h"
+#include "host/kernel/handed_out.h"
+#include "host/kernel/kernel_device.h"
+#include "host/runtime/adapter.h"
+#include "host/runtime/device_calls.h"
+#include "host/runtime/handle_memory.h"
+#include "host/runtime/objects.h"
+
+#include <cstddef>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace host {
+
+struct DeviceOptions {
+    uint32_t interface = 0;  // 0: the newest that the adapter offers
+    UINT flags = 0;
+    // Bytes that the device's memory starts past a multiple of 16; that of the objects goes through all cases.
+    size_t misalignment = 4;
+};
+
+class Device : public DeviceCalls, public HandedOut<Device> {
+public:
+    // Refused when the driver does not create it.
+    explicit Device(Adapter& adapter, const DeviceOptions& options = {});
+    // Destroys what is left, and reports errors that nobody took.
+    ~Device();
+
+    KernelDevice kernel;
+    DxgiCalls dxgi{tables};
+    const uint32_t interface;
+
+    // --- objects ---------------------------------------------------------------------------------------------------
+
+    // Each returns a null handle when the driver reported an error; the error waits in TakeErrors.
+    D3D10DDI_HRESOURCE Create(const Buffer& buffer, const void* contents = nullptr);
+    D3D10DDI_HRESOURCE Create(const Texture& texture, std::span<const D3D10_DDIARG_SUBRESOURCE_UP> contents = {});
+    D3D10DDI_HSHADERRESOURCEVIEW Create(const ShaderResourceView& view);
+    D3D10DDI_HRENDERTARGETVIEW Create(const RenderTargetView& view);
+    D3D10DDI_HDEPTHSTENCILVIEW Create(const DepthStencilView& view);
+    D3D11DDI_HUNORDEREDACCESSVIEW Create(const UnorderedAccessView& view);
+    D3D10DDI_HBLENDSTATE Create(const D3D11_1_DDI_BLEND_DESC& state);
+    D3D10DDI_HDEPTHSTENCILSTATE Create(const D3D10_DDI_DEPTH_STENCIL_DESC& state);
+    D3D10DDI_HRASTERIZERSTATE Create(const D3D11_1_DDI_RASTERIZER_DESC& state);
+    D3D10DDI_HSAMPLER Create(const D3D10_DDI_SAMPLER_DESC& sampler);
+    D3D10DDI_HELEMENTLAYOUT Create(const std::vector<D3D10DDIARG_INPUT_ELEMENT_DESC>& elements);
+    D3D10DDI_HQUERY Create(const D3D10DDIARG_CREATEQUERY& query);
+    D3D10DDI_HSHADER Create(const Shader& shader);
+    D3D10DDI_HSHADER Create(const StreamOutputShader& shader);
+
+    // Another device's shared resource.
+    D3D10DDI_HRESOURCE Open(Device& owner, D3D10DDI_HRESOURCE resource);
+
+    // Unbinds the object first, as no application can destroy what is bound.
+    template <IsHandle Handle>
+    void Destroy(Handle handle) {
+        DestroyObject(handle.pDrvPrivate);
+    }
+
+    // --- memory ----------------------------------------------------------------------------------------------------
+
+    // Through the function that the runtime chooses for such a resource.
+    D3D10DDI_MAPPED_SUBRESOURCE Map(D3D10DDI_HRESOURCE resource, D3D10_DDI_MAP type, UINT subresource = 0,
+                                    UINT flags = 0);
+    void Unmap(D3D10DDI_HRESOURCE resource, UINT subresource = 0);
+    void Update(D3D10DDI_HRESOURCE resource, const void* contents, UINT rowPitch = 0, UINT depthPitch = 0,
+                UINT subresource = 0, const D3D10_DDI_BOX* box = nullptr, UINT copyFlags = 0);
+
+    // What lies in a resource's memory now, row by row without gaps. It asks the driver nothing: a compressed or
+    // renamed resource has to be copied to a staging resource and mapped instead.
+    template <class Element = uint32_t>
+    std::vector<Element> Contents(D3D10DDI_HRESOURCE resource, UINT mip = 0, UINT slice = 0) {
+        const std::vector<std::byte> bytes = Read(resource, mip, slice);
+        std::vector<Element> elements(bytes.size() / sizeof(Element));
+        std::copy_n(bytes.data(), elements.size() * sizeof(Element), reinterpret_cast<std::byte*>(elements.data()));
+        return elements;
+    }
+
+    // --- the rest --------------------------------------------------------------------------------------------------
+
+    // Submits everything and lets the GPU finish it.
+    void Finish();
+
+    // What the driver reported since the last call, in order.
+    std::vector<HRESULT> TakeErrors();
+
+    // DXGI's part after a flip: every buffer gets the memory of the next one.
+    HRESULT Rotate(std::span<const D3D10DDI_HRESOURCE> buffers);
+
+    // Moves the device functions to another place, as the runtime may at any time.
+    void MoveFunctions();
+
+    PfnRetrieveSubObject retrieveSubObject = nullptr;
+
+private:
+    struct Object;
+    template <class Handle, class Size, class Creator, class Destroyer>
+    Handle CreateObject(Size size, Creator create, Destroyer destroy, std::optional<ResourceRecord> resource = {});
+    void DestroyObject(void* address);
+    Object* Find(const void* address);
+    const ResourceRecord& Description(D3D10DDI_HRESOURCE resource);
+    D3D10DDI_HRESOURCE CreateResourceFrom(ResourceRecord record, const D3D10_DDIARG_SUBRESOURCE_UP* contents);
+    std::vector<std::byte> Read(D3D10DDI_HRESOURCE resource, UINT mip, UINT slice);
+    void BindDefaultState();
+
+    struct Callbacks;
+    static const D3D11DDI_CORELAYER_DEVICECALLBACKS kCallbacks;
+
+    HandleMemory memory_;
+    std::unique_ptr<D3D11DDI_DEVICEFUNCS> functions_ = std::make_unique<D3D11DDI_DEVICEFUNCS>();
+    std::unique_ptr<DXGI_DDI_BASE_FUNCTIONS> dxgiFunctions_ = std::make_unique<DXGI_DDI_BASE_FUNCTIONS>();
+
+    // Objects may be created on several threads, and errors come from the driver's own.
+    std::mutex mutex_;
+    std::vector<HRESULT> errors_;
+    std::vector<std::unique_ptr<Object>> objects_;
+    size_t misalignment_ = 0;
+    bool destroysFailedObjects_ = false;
+};
+
+}  // namespace host

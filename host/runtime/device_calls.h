@@ -1,0 +1,157 @@
+// Every device function and DXGI function under its name and without the device handle: device.Draw(3, 0). Calls go
+// through the live tables, since the driver changes their entries while it works.
+#pragma once
+
+#include "ddi/device_functions.h"
+#include "ddi/dxgi_functions.h"
+#include "ddi/runtime_callbacks.h"
+#include "host/kernel/faults.h"
+#include "host/runtime/kept_calls.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <string>
+#include <type_traits>
+
+namespace host {
+
+// The device's tables: the runtime's memory, and the driver's to write.
+struct LiveTables {
+    D3D10DDI_HDEVICE hDevice;
+    D3D11DDI_DEVICEFUNCS* functions = nullptr;
+    DXGI_DDI_BASE_FUNCTIONS* dxgiFunctions = nullptr;
+    uint64_t calls = 0;  // that bind something
+};
+
+enum class Binding : uint8_t { None, All, Range };
+constexpr Binding BindingOf(uint32_t slot) {
+    constexpr uint32_t kFirstWithInterfaces = 125, kLastWithInterfaces = 130;
+    if (slot >= kFirstWithInterfaces && slot <= kLastWithInterfaces) return Binding::All;
+    const auto* callback = std::ranges::find(kStateCallbacks, slot, &StateCallbackInfo::slot);
+    if (callback == std::end(kStateCallbacks)) return Binding::None;
+    return callback->range ? Binding::Range : Binding::All;
+}
+
+struct NothingKept {
+    void Keep(auto...) {}
+    bool Forget(const void*) { return false; }
+};
+
+template <uint32_t slot, class Function>
+class DeviceCall;
+template <uint32_t slot, class Result, class... Arguments>
+class DeviceCall<slot, Result(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...)> {
+public:
+    explicit DeviceCall(LiveTables& tables) : tables_(tables) {}
+    DeviceCall(const DeviceCall&) = delete;
+
+    Result operator()(Arguments... arguments) {
+        if constexpr (kBinding != Binding::None) {
+            kept_.Keep(arguments...);
+            lastCall = ++tables_.calls;
+        }
+        return Send(arguments...);
+    }
+
+    uint64_t lastCall = 0;  // its place among the calls that bind something
+
+    // Makes the last call again; for ranges of slots, whatever they hold now.
+    void Repeat(UINT start, UINT count) { kept_.Repeat(Sender(), start, count); }
+    void RepeatAll() { kept_.RepeatAll(Sender()); }
+
+    // Binds null where an object was bound that is about to be destroyed.
+    void Unbind(const void* object) {
+        if (kept_.Forget(object)) {
+            if constexpr (kBinding != Binding::None) RepeatAll();
+        }
+    }
+
+private:
+    static constexpr Binding kBinding = BindingOf(slot);
+    template <Binding binding, class = void>
+    struct KeptFor {
+        using Type = NothingKept;
+    };
+    template <class Unused>
+    struct KeptFor<Binding::All, Unused> {
+        using Type = KeptCall<void(Arguments...)>;
+    };
+    template <class Unused>
+    struct KeptFor<Binding::Range, Unused> {
+        using Type = KeptRange<slot, void(Arguments...)>;
+    };
+
+    Result Send(Arguments... arguments) const {
+        using Function = Result(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...);
+        const auto function = reinterpret_cast<const Function*>(tables_.functions)[slot];
+        if (function) return function(tables_.hDevice, arguments...);
+        ReportFault("the driver has no " + std::string(kDeviceFunctions[slot].name) + " (slot " + std::to_string(slot) +
+                    " is null)");
+        return Result();
+    }
+    auto Sender() const {
+        return [this](Arguments... arguments) { Send(arguments...); };
+    }
+
+    LiveTables& tables_;
+    typename KeptFor<kBinding>::Type kept_;
+};
+
+template <uint32_t slot>
+using SlotNumber = std::integral_constant<uint32_t, slot>;
+
+struct DeviceCalls {
+    LiveTables tables;
+
+#define DEVICE_FUNCTION(slot, name, ...) DeviceCall<slot, decltype(D3D11DDI_DEVICEFUNCS::pfn##name)> name{tables};
+#include "ddi/device_functions.def"
+
+#define DEVICE_FUNCTION(slot, name, ...) \
+    auto& At(SlotNumber<slot>) {         \
+        return name;                     \
+    }
+#include "ddi/device_functions.def"
+
+    template <class Visitor>
+    void ForEachCall(Visitor visit) {
+#define DEVICE_FUNCTION(slot, name, ...) visit(name);
+#include "ddi/device_functions.def"
+    }
+};
+
+// --- DXGI ----------------------------------------------------------------------------------------------------------
+
+template <uint32_t slot, class Record>
+class DxgiCall {
+public:
+    explicit DxgiCall(const LiveTables& tables) : tables_(tables) {}
+    DxgiCall(const DxgiCall&) = delete;
+
+    // Fills in the device handle. What the driver answers in the record stays there.
+    HRESULT operator()(Record& record) const {
+        record.hDevice = tables_.hDevice;
+        using Function = HRESULT(DDI_CALL*)(Record*);
+        const auto function = reinterpret_cast<const Function*>(tables_.dxgiFunctions)[slot];
+        return function ? function(&record)
+                        : RefuseArgument("the driver has no " + std::string(kDxgiFunctions[slot].name));
+    }
+    HRESULT operator()(Record&& record) const { return (*this)(record); }
+
+private:
+    const LiveTables& tables_;
+};
+template <uint32_t slot>
+class DxgiCall<slot, void> {  // reserved: nobody calls it
+public:
+    explicit DxgiCall(const LiveTables&) {}
+};
+
+struct DxgiCalls {
+    const LiveTables& tables;
+
+#define DXGI_FUNCTION(slot, name, record, loss) DxgiCall<slot, record> name{tables};
+    DXGI_FUNCTIONS(DXGI_FUNCTION)
+#undef DXGI_FUNCTION
+};
+
+}  // namespace host

@@ -1,0 +1,14 @@
+// Reads a surface as the surface-layout library lays it out.
+#pragma once
+
+#include "host/kernel/memory.h"
+
+#include <cstddef>
+#include <vector>
+
+namespace host {
+
+// One mip of one slice, its rows without gaps.
+std::vector<std::byte> ReadSurface(const Storage& storage, uint32_t mip, uint32_t slice);
+
+}  // namespace host

@@ -1,0 +1,30 @@
+// A device for tests of the driver, on both families:
+//
+//     class Clears : public DeviceTest {};
+//     ON_BOTH_FAMILIES(Clears);
+//     TEST_P(Clears, FillTheTarget) { ... device.ClearRenderTargetView(...) ... }
+#pragma once
+
+#include "host/runtime/device.h"
+#include "tests/faults.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <string>
+
+// Opens the adapter alone.
+class AdapterTest : public testing::TestWithParam<Family> {
+protected:
+    host::Adapter adapter{GetParam()};
+};
+
+class DeviceTest : public AdapterTest {
+protected:
+    host::Device device{adapter};
+};
+
+#define ON_BOTH_FAMILIES(Suite)                      \
+    INSTANTIATE_TEST_SUITE_P(                        \
+        , Suite, testing::ValuesIn(host::kFamilies), \
+        [](const testing::TestParamInfo<Family>& family) { return std::string(host::NameOf(family.param)); })
