@@ -32,6 +32,10 @@ private:
     }
 };
 static_assert(Encodes(BindingTablePointers{Stage::Pixel, 0x1200, true}, 0x782A0000, ByFamily(0x900, 0x240)));
+static_assert(Encodes(BindingTablePointers{Stage::Vertex}, 0x78260000, 0));
+static_assert(Encodes(BindingTablePointers{Stage::Geometry}, 0x78290000, 0));
+static_assert(Encodes(BindingTablePointers{Stage::Hull}, 0x78270000, 0));
+static_assert(Encodes(BindingTablePointers{Stage::Domain}, 0x78280000, 0));
 
 // 3DSTATE_SAMPLER_STATE_POINTERS_*
 struct SamplerStatePointers {

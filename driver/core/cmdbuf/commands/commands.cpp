@@ -62,5 +62,41 @@ static_assert(AnnouncedBytes(BindingTableEdits{.count = 3}) ==
 static_assert(AnnouncedBytes(StreamOutputDeclarations{.rows = 3}) ==
               SizeOf<StreamOutputDeclarations> + 3 * SizeOf<StreamOutputRow>);
 
+// The programmable stages with every field in use.
+constexpr StageProgram kProgram{.enabled = true,
+                                .statistics = true,
+                                .accessesUav = true,
+                                .kernel = 0x1000,
+                                .scratch = 0x2000,
+                                .scratchBytes = 4096,
+                                .lastThread = 0x85,
+                                .grfStart = 0x21,
+                                .urbReadLength = 3,
+                                .urbReadOffset = 2};
+constexpr StageOutput kOutput{.readLength = 1, .readOffset = 2, .clipMask = 3, .cullMask = 4};
+static_assert(Encodes(VertexStage{kProgram, kOutput, true, true, true}, 0x78100007, 0x1000, 0,
+                      ByFamily(0x80001000u, 0x1000u), 0x2002, 0, 0x00101820, ByFamily(0x42800405, 0x21400605),
+                      0x00410304));
+static_assert(Encodes(HullStage{kProgram, 2, 4, true, true, true}, 0x781B0007, 0, 0xA0008503, 0x1000, 0, 0x2002, 0,
+                      0x1B0C1821, 0));
+static_assert(Encodes(DomainStage{kProgram, kOutput, 0x3000, 2, true, true}, 0x781D0009, 0x1000, 0, 0x4000, 0x2002, 0,
+                      0x00101820, 0x10A00417, 0x00410304, 0x3000, 0));
+static_assert(Encodes(GeometryStage{kProgram, kOutput, 3, 2, 3, 5, 4, 2, true, 1, true, 9, true, true, true, true},
+                      0x78110008, 0x1000, 0, 0x80001003, 0x2002, 0, 0x418A1C21, 0x0020BC1B, 0xC0090085, 0x00410304));
+static_assert(Encodes(PixelStage{{{{0x40, 1}, {0x80, 2}, {0xC0, 3}}},
+                                 5,
+                                 9,
+                                 true,
+                                 true,
+                                 true,
+                                 0x400,
+                                 8192,
+                                 true,
+                                 2,
+                                 true,
+                                 FastClearResolve::Full},
+                      0x7820000A, 0x40, 0, 0xC4000000, 0x0403, 0, ByFamily(0x048009D5, 0x04800995), 0x00010203, 0x80, 0,
+                      0xC0, 0));
+
 }  // namespace
 }  // namespace CORE

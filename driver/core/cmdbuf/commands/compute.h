@@ -20,7 +20,7 @@ struct MediaVfeState {
                 (LowHalf(scratch) & ~0x3FFu) | Bits<3, 0>(ScratchCode(scratchBytes)),
                 HighHalf(scratch),
                 Bits<31, 16>(lastThread) | Bits<15, 8>(urbEntries) | FamilyBit(),
-                Bits<1, 0>(sliceDisable),
+                ByFamily(Bits<1, 0>(sliceDisable), 0u),
                 Bits<31, 16>(urbEntrySize) | 0x1DF,
                 0,
                 0,

@@ -53,12 +53,12 @@ struct VertexStage {
             0x78100007,
             LowHalf(program.kernel),
             HighHalf(program.kernel),
-            Bit<31>(singleVertexDispatch) | Bit<12>(program.accessesUav),
+            Bit<31>(kFamily == Family::Kin9 && singleVertexDispatch) | Bit<12>(program.accessesUav),
             program.ScratchDword(),
             HighHalf(program.scratch),
             Bits<24, 20>(program.grfStart) | Bits<16, 11>(program.urbReadLength) | Bits<9, 4>(program.urbReadOffset),
             Bits<31, ByFamily(23, 22)>(program.lastThread) | Bit<10>(program.statistics) |
-                Bit<9>(singleInstanceDispatch) | Bit<2>(simd8) | Bit<0>(program.enabled),
+                Bit<9>(kFamily == Family::Kin11 && singleInstanceDispatch) | Bit<2>(simd8) | Bit<0>(program.enabled),
             output.Dword()};
     }
 };

@@ -115,12 +115,17 @@ static_assert(Encodes(PushConstantAlloc{Stage::Geometry}, 0x79150000, 0));
 static_assert(Encodes(PushConstantAlloc{Stage::Hull}, 0x79130000, 0));
 static_assert(Encodes(PushConstantAlloc{Stage::Domain, 24, 8}, 0x79140000, 0x00180008));
 
-// 3DSTATE_3D_MODE (Kin11): how pixels are spread over the slices.
+// 3DSTATE_3D_MODE (Kin11): how pixels are spread over the slices, by the adapter's layout of them.
 struct ThreeDMode {
-    uint16_t bits = 0;
-    uint16_t mask = 0x000F;  // which bits take effect
+    bool fourSlices = false;
+    bool severalUnits = false;  // in each of the four
+    bool replaceAll = false;    // the bits that have no name too
 
-    constexpr std::array<uint32_t, 2> Dwords() const { return {0x791E0000, uint32_t{mask} << 16 | bits}; }
+    constexpr std::array<uint32_t, 2> Dwords() const {
+        return {0x791E0000, Bits<31, 16>(replaceAll ? 0xFFFF : 0x000F) | Bits<3, 2>(fourSlices ? 3 : 0) |
+                                Bits<1, 0>(fourSlices && severalUnits ? 3 : 0)};
+    }
 };
+static_assert(Encodes(ThreeDMode{true, true}, 0x791E0000, 0x000F000F));
 
 }  // namespace CORE

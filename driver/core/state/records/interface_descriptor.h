@@ -24,7 +24,7 @@ struct InterfaceDescriptor {
         return {
             LowHalf(kernel),
             HighHalf(kernel),
-            Bit<20>(noPreemption) | Bit<18>(singleProgramFlow) | Bit<16>(alternateFloat),
+            Bit<20>(kFamily == Family::Kin11 && noPreemption) | Bit<18>(singleProgramFlow) | Bit<16>(alternateFloat),
             samplers & ~0x1Fu,
             bindingTable & 0xFFE0,
             Bits<31, 16>(constantReadLength) | Bits<15, 0>(constantReadOffset),
