@@ -19,6 +19,7 @@ constexpr uint32_t kMaxPitch = 1u << 18;
 constexpr uint32_t kMaxSliceRows = 0x7FFF * 4;
 constexpr uint32_t kMaxSamples = 16;
 constexpr uint32_t kMaxElementBytes = 16;
+constexpr uint32_t kMaxBlock = 16;
 
 constexpr bool InRange(uint64_t value, uint64_t maximum) {
     return value >= 1 && value <= maximum;
@@ -30,25 +31,34 @@ bool IsControlSurface(const LayoutRequest& request) {
            request.usage == MemoryUsage::TiledAuxiliary;
 }
 
-bool IsPossibleTexture(const LayoutRequest& request) {
-    if (request.type < LayoutType::Texture1D || request.type > LayoutType::Cube) return false;
+bool HasPossibleSize(const LayoutRequest& request) {
     const bool volume = request.type == LayoutType::Texture3D;
     const uint32_t maxExtent = volume ? kMaxVolumeExtent : kMaxExtent;
+    const uint32_t maxHeight = request.type == LayoutType::Texture1D ? 1 : maxExtent;
+    if (!InRange(request.width, maxExtent) || !InRange(request.height, maxHeight)) return false;
+    if (!InRange(request.depth, volume ? maxExtent : 1) || !InRange(request.arraySize, volume ? 1 : kMaxSlices))
+        return false;
     const uint64_t largest = std::max({request.width, uint64_t{request.height}, uint64_t{request.depth}});
-    if (!InRange(request.width, maxExtent) || !InRange(request.height, maxExtent)) return false;
-    if (!InRange(request.depth, volume ? kMaxVolumeExtent : 1)) return false;
-    if (request.type == LayoutType::Texture1D && request.height != 1) return false;
-    if (!InRange(request.arraySize, volume ? 1 : kMaxSlices) || SliceCount(request, 0) > kMaxSlices) return false;
-    if (request.maxLod >= static_cast<uint32_t>(std::bit_width(largest))) return false;
+    return SliceCount(request, 0) <= kMaxSlices && request.maxLod < static_cast<uint32_t>(std::bit_width(largest));
+}
 
-    if (!InRange(request.sampleCount, kMaxSamples) || !std::has_single_bit(request.sampleCount)) return false;
-    if (request.sampleCount > 1 && (request.type != LayoutType::Texture2D || request.maxLod > 0)) return false;
+bool HasPossibleSamples(const LayoutRequest& request) {
+    if (request.sampleCount == 1) return true;
+    const bool possible = InRange(request.sampleCount, kMaxSamples) && std::has_single_bit(request.sampleCount);
+    return possible && request.type == LayoutType::Texture2D && request.maxLod == 0;
+}
 
+bool HasPossibleElements(const LayoutRequest& request) {
     if (!InRange(request.elementBytes, kMaxElementBytes)) return false;
-    if (!InRange(request.blockWidth, kMaxExtent) || !InRange(request.blockHeight, kMaxExtent)) return false;
-    if (!InRange(request.planeCount, 2)) return false;
-    return request.planeCount == 1 ||
-           (request.type == LayoutType::Texture2D && request.maxLod == 0 && request.sampleCount == 1);
+    if (!InRange(request.blockWidth, kMaxBlock) || !InRange(request.blockHeight, kMaxBlock)) return false;
+    if (request.planeCount == 1) return true;
+    return request.planeCount == 2 && request.type == LayoutType::Texture2D && request.maxLod == 0 &&
+           request.sampleCount == 1;
+}
+
+bool IsPossibleTexture(const LayoutRequest& request) {
+    return request.type >= LayoutType::Texture1D && request.type <= LayoutType::Cube && HasPossibleSize(request) &&
+           HasPossibleSamples(request) && HasPossibleElements(request);
 }
 
 // Depth surfaces have no choice: the commands that set them hold no tile mode.
@@ -94,11 +104,16 @@ uint32_t ChoosePageSize(const SurfaceLayout& layout) {
     return large || layout.request.baseAlignment > kPage ? kLargePage : kPage;
 }
 
+// Whatever the request says of its format, a buffer is one row of bytes.
 bool LayOutBuffer(SurfaceLayout& layout) {
-    if (!InRange(layout.request.width, UINT32_MAX)) return false;
-    layout.rowPitch = static_cast<uint32_t>(layout.request.width);
+    LayoutRequest& request = layout.request;
+    if (!InRange(request.width, UINT32_MAX)) return false;
+    request.height = request.depth = request.arraySize = request.sampleCount = 1;
+    request.elementBytes = request.blockWidth = request.blockHeight = request.planeCount = 1;
+    request.maxLod = 0;
+    layout.rowPitch = static_cast<uint32_t>(request.width);
     layout.sliceRows = 1;
-    layout.mainSize = layout.request.width;
+    layout.mainSize = request.width;
     return true;
 }
 

@@ -11,7 +11,7 @@
 namespace host {
 namespace {
 
-// One plane that is neither scaled nor blended; overlays have none of the features that the tables could list.
+// The driver hands it on; only the runtime reads it.
 constexpr uint32_t kDisplayCaps = 0x99;
 
 SurfaceLayout* NewLayout(const std::optional<SurfaceLayout>& layout) {
@@ -32,6 +32,7 @@ uint32_t LayoutClient::DisplayCaps() {
     return kDisplayCaps;
 }
 
+// Zeros: the display has no overlays.
 void LayoutClient::DescribeOverlays(uint32_t, std::byte* data, uint32_t size) {
     std::fill_n(data, size, std::byte{});
 }

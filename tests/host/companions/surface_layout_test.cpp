@@ -215,6 +215,9 @@ TEST_F(SurfaceLayoutTest, AnotherProcessRestoresTheSameLayoutAndNothingForged) {
     ASSERT_TRUE(restored);
     EXPECT_EQ(std::memcmp(restored.get(), layout.get(), sizeof *layout), 0);
 
+    SurfaceLayout buffer = *Create({.width = 100});
+    buffer.request.elementBytes = 16;  // would let rows be copied far beyond its end
+    EXPECT_FALSE(client_->RestoreLayout(&buffer, sizeof buffer));
     EXPECT_FALSE(client_->RestoreLayout(nullptr, sizeof *layout));
     EXPECT_FALSE(client_->RestoreLayout(layout.get(), sizeof *layout - 1));
     std::array<uint32_t, sizeof(SurfaceLayout) / 4> words = std::bit_cast<decltype(words)>(*layout);
