@@ -1,0 +1,37 @@
+// Flushes, invalidations and stalls that are written once and then known to be done until the next primitive.
+#pragma once
+
+#include "driver/core/family.h"
+
+namespace CORE {
+
+struct Device;
+struct GpuAllocation;
+
+enum class Barrier : uint8_t {
+    CsStall,
+    DepthStall,
+    RenderTargetFlush,
+    DepthCacheFlush,
+    DataCacheFlush,
+    FullCacheFlush,
+    ReadCacheInvalidate,
+    VertexFetchInvalidate,
+    TextureInvalidate,
+};
+
+// Writes the barrier unless CommandBuffer::pendingFlushBits says that it is already done.
+void EmitBarrier(Device& device, Barrier barrier);
+
+// Writes it whatever was written before.
+void ForceBarrier(Device& device, Barrier barrier);
+
+// After a primitive or a walker, no earlier barrier counts any more.
+void ForgetBarriers(Device& device);
+
+// Values that the GPU stores once the work before them is done.
+void EmitImmediateWrite(Device& device, GpuAllocation& target, uint32_t offset, uint64_t value);
+void EmitDepthCountWrite(Device& device, GpuAllocation& target, uint32_t offset);
+void EmitTimestampWrite(Device& device, GpuAllocation& target, uint32_t offset);
+
+}  // namespace CORE

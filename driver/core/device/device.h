@@ -1,0 +1,73 @@
+// One device and all that it does: each folder's part, and what several of them share.
+#pragma once
+
+#include "driver/adapter/adapter.h"
+#include "driver/core/cmdbuf/command_buffer.h"
+#include "driver/core/device/errors.h"
+#include "driver/core/device/runtime_link.h"
+#include "driver/core/memory/memory.h"
+#include "driver/core/stage.h"
+
+#include <array>
+
+namespace CORE {
+
+// What the adapter decides once for the device's life.
+struct DeviceTraits {
+    uint32_t productFamily = 0;
+    bool hardwareTables = false;     // binding tables are edited by commands and served by the resource streamer
+    bool tablePoolRequired = false;  // the pool of binding tables exists without them too
+    bool gatherPool = false;
+    bool isCompositor = false;  // the process that composes the desktop
+    bool noExtraThreads = false;
+    uint32_t workerThreadCount = 1;
+};
+
+// What the next draw or dispatch must send again.
+struct StateMarks {
+    StateMask stateDirty = 0;  // to be sent by the runtime
+    StageMask stageDirty = 0;  // commands of a stage
+    StageMask bindingTableDirty = 0;
+    StageMask cbRangesDirty = 0;
+    StageMask driverConstantsDirty = 0;
+    StageMask urbDirty = 0;
+
+    // While the runtime sends a group again, a flush must leave the groups before it marked.
+    bool refreshActive = false;
+    bool flushedDuringRefresh = false;
+
+    // For the end of each set function: its group is sent, unless the batch that has it went away meanwhile.
+    void Sent(StateGroup group) {
+        if (!(refreshActive && flushedDuringRefresh)) stateDirty &= ~MaskOf(group);
+    }
+};
+
+struct Device {
+    Device(Adapter& adapter, const D3D11DDIARG_CREATEDEVICE& arguments);
+    ~Device();
+    Device(const Device&) = delete;
+    Device& operator=(const Device&) = delete;
+
+    alignas(16) std::array<uint32_t, 4> profileLayerWord{};  // belongs to the layer above; never touched here
+
+    Adapter& adapter;
+    RuntimeLink runtime;
+    DeviceTraits traits;
+    bool removed = false;  // the GPU is gone: nothing is written or submitted any more
+
+    Memory memory;
+    CommandBuffer commands;
+    StateMarks marks;
+};
+
+// The runtime's memory need not be aligned; the device begins at its first multiple of 16.
+inline Device& DeviceFrom(D3D10DDI_HDEVICE handle) {
+    const auto address = (reinterpret_cast<uintptr_t>(handle.pDrvPrivate) + 15) & ~uintptr_t{15};
+    return *reinterpret_cast<Device*>(address);
+}
+
+// What the runtime reserves for a device.
+inline constexpr uint32_t kPrivateDeviceSize = ByFamily(22560u, 23200u);
+static_assert(sizeof(Device) + 15 <= kPrivateDeviceSize);
+
+}  // namespace CORE

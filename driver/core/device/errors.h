@@ -1,0 +1,67 @@
+// How a device function, which has no result, tells the runtime that it failed; and what happens when the GPU is gone.
+#pragma once
+
+#include "ddi/types.h"
+#include "driver/core/family.h"
+
+namespace CORE {
+
+struct Device;
+
+// Where a failure arose. The numbers are part of the event trace.
+enum class ErrorSite : uint8_t {
+    BlendState = 1,
+    ExtensionRegistration = 2,
+    Flush = 3,
+    Present = 4,
+    ComputeExtension = 6,
+    PagingQueue = 7,
+    WidthVariant = 8,
+    Replay = 9,
+    DepthStencilState = 10,
+    DepthStencilView = 13,
+    DomainShader = 14,
+    GeometryShader = 18,
+    SecondLevelBatch = 18,
+    GeometryShaderStreamOutput = 19,
+    HullShader = 21,
+    PixelShader = 23,
+    CreateQuery = 25,
+    Memory = 26,
+    Extension = 27,
+    CreateCounter = 28,
+    QueryBegin = 29,
+    QueryEnd = 30,
+    QueryData = 31,
+    Predication = 32,
+    RasterizerState = 33,
+    RenderTargetView = 35,
+    TilePool = 37,
+    CreateResource = 39,
+    OpenResource = 40,
+    MapNoOverwrite = 43,
+    MapDiscard = 44,
+    UpdateSubresource = 45,
+    UpdateConstantBuffer = 47,
+    Map = 48,
+    StagingMap = 49,
+    MapNullRecord = 50,
+    MapShadow = 51,
+    ExtensionUpdate = 52,
+    UpdateTiles = 55,
+    ShaderResourceView = 58,
+    Sampler = 59,
+    ShaderCacheSession = 61,
+    TileMappings = 62,
+    UnorderedAccessView = 66,
+    VertexShader = 67,
+    QueryPending = 120,
+    AllocationReference = 123,
+    Blt = 124,
+};
+
+// Reports a failure once: to the submission log, the trace and the runtime. "Still drawing" reaches only the runtime.
+// A removed device gets its stubs here.
+void ReportError(Device& device, HRESULT hr, ErrorSite site);
+
+}  // namespace CORE

@@ -1,0 +1,33 @@
+// The device's link to its runtime: handles, copies of the callback tables, and the live tables that the runtime calls.
+#pragma once
+
+#include "ddi/adapter_functions.h"
+#include "driver/core/device/state_groups.h"
+
+namespace CORE {
+
+struct Device;
+
+struct RuntimeLink {
+    RuntimeHandle hRTAdapter = nullptr;
+    RuntimeHandle hRTDevice = nullptr;
+    RuntimeHandle hRTCoreLayer = nullptr;
+    uint32_t interfaceVersion = 0;
+
+    // As many entries as the interface version has; the rest are null.
+    D3DDDI_DEVICECALLBACKS kernel{};
+    D3D11DDI_CORELAYER_DEVICECALLBACKS coreLayer{};
+    DXGI_DDI_BASE_CALLBACKS dxgi{};
+
+    // The runtime's memory, writable for the device's life: entries are swapped by draws and after device loss.
+    D3D11DDI_DEVICEFUNCS* deviceFuncs = nullptr;
+    DXGI_DDI_BASE_FUNCTIONS* dxgiFuncs = nullptr;
+};
+
+// Makes the runtime send one group of bound state again, through the live table, before this returns.
+void ResendState(Device& device, StateGroup group);
+
+// Sends private data to the kernel driver, which answers in place.
+HRESULT SendEscape(Device& device, uint32_t flags, void* data, uint32_t size);
+
+}  // namespace CORE

@@ -1,0 +1,81 @@
+// The groups of state that the runtime keeps bound and can send again, one bit each.
+#pragma once
+
+#include "driver/core/family.h"
+
+#include <initializer_list>
+
+namespace CORE {
+
+// A group with a Saved twin is sent again through the entry that the live table held before it was replaced.
+enum class StateGroup : uint8_t {
+    InputLayout = 0,
+    Topology = 1,
+    IndexBuffer = 2,
+    VertexBuffers = 3,
+    VertexBuffersSaved = 4,
+    VsSamplers = 5,
+    VsConstants = 6,
+    VsConstantsSaved = 7,
+    VsResources = 8,
+    VsResourcesSaved = 9,
+    VsShader = 10,
+    GsSamplers = 11,
+    GsConstants = 12,
+    GsConstantsSaved = 13,
+    GsResources = 14,
+    GsResourcesSaved = 15,
+    GsShader = 16,
+    StreamOutput = 17,
+    Rasterizer = 18,
+    Scissors = 19,
+    Viewports = 20,
+    PsSamplers = 21,
+    PsConstants = 22,
+    PsConstantsSaved = 23,
+    PsResources = 24,
+    PsResourcesSaved = 25,
+    PsShader = 26,
+    Blend = 27,
+    DepthStencil = 28,
+    Outputs = 29,
+
+    HsSamplers = 32,
+    HsConstants = 33,
+    HsConstantsSaved = 34,
+    HsResources = 35,
+    HsResourcesSaved = 36,
+    HsShader = 37,
+    DsSamplers = 38,
+    DsConstants = 39,
+    DsConstantsSaved = 40,
+    DsResources = 41,
+    DsResourcesSaved = 42,
+    DsShader = 43,
+    CsSamplers = 44,
+    CsConstants = 45,
+    CsConstantsSaved = 46,
+    CsResources = 47,
+    CsResourcesSaved = 48,
+    CsUavs = 49,
+    CsUavsSaved = 50,
+    CsShader = 51,
+};
+
+using StateMask = uint64_t;
+constexpr StateMask MaskOf(StateGroup group) {
+    return StateMask{1} << static_cast<uint32_t>(group);
+}
+constexpr StateMask MaskOf(std::initializer_list<StateGroup> groups) {
+    StateMask mask = 0;
+    for (const StateGroup group : groups) mask |= MaskOf(group);
+    return mask;
+}
+
+inline constexpr StateMask kAllState = 0x000FFFFF'3FFFFFFF;
+
+// What points into the surface-state heap, and so goes with its window.
+inline constexpr StateMask kSurfaceBoundState = 0x000D4D34'2681A680;
+static_assert((kSurfaceBoundState & ~kAllState) == 0);
+
+}  // namespace CORE

@@ -1,0 +1,58 @@
+// The device's memory: the fences of the GPU and of paging, residency, and what waits to be released.
+#pragma once
+
+#include "ddi/kernel_callbacks.h"
+#include "driver/core/memory/gpu_allocation.h"
+
+#include <atomic>
+#include <memory>
+
+namespace CORE {
+
+// A fence value that several threads may raise and that never falls.
+class RisingFence {
+public:
+    void RaiseTo(uint64_t value) {
+        uint64_t now = value_.load(std::memory_order_relaxed);
+        while (now < value && !value_.compare_exchange_weak(now, value)) {
+        }
+    }
+    uint64_t Take() { return value_.exchange(0); }
+    uint64_t Get() const { return value_.load(); }
+
+private:
+    std::atomic<uint64_t> value_ = 0;
+};
+
+struct DeferredReleases;
+struct ResidencyList;
+
+struct Memory {
+    Memory();
+    ~Memory();
+
+    // The fence that every submission signals. Its completed value is read where the GPU writes it.
+    D3DKMT_HANDLE hFence = 0;
+    const volatile UINT64* completedFenceAddress = nullptr;
+    uint32_t cpuWaits = 0;
+
+    D3DKMT_HANDLE hPagingQueue = 0;
+    const volatile UINT64* pagingFenceAddress = nullptr;
+    RisingFence pagingFenceHigh;    // highest value that any mapping returned
+    RisingFence pagingFenceToWait;  // what the next submission must wait for
+
+    bool keepMapped = true;  // allocations keep their CPU address between locks
+
+    std::unique_ptr<DeferredReleases> releases;
+    std::unique_ptr<ResidencyList> residency;
+};
+
+// Creation's and destruction's share in this folder: the fence, the paging queue, and what they need.
+HRESULT OpenMemory(Device& device);
+void CloseMemory(Device& device);
+
+// Waits on the CPU until the GPU has passed a fence. A value that was never submitted is flushed for, or clamped.
+HRESULT WaitForFence(Device& device, uint64_t fence);
+uint64_t CompletedFence(const Device& device);
+
+}  // namespace CORE
