@@ -1,0 +1,26 @@
+// From the runtime's handles to the driver's objects. All but the device live in memory of their own: the first word of
+// the runtime's memory leads there, and null says that there is no object.
+#pragma once
+
+#include "ddi/types.h"
+#include "driver/core/family.h"
+
+namespace CORE {
+
+// What the driver asks the runtime to keep for each object.
+inline constexpr SIZE_T kPrivateObjectSize = 20;
+
+template <class Object>
+Object* ObjectIn(const void* privateMemory) {
+    if (!privateMemory) return nullptr;
+    const auto address = *static_cast<const uintptr_t*>(privateMemory);
+    return reinterpret_cast<Object*>((address + 15) & ~uintptr_t{15});
+}
+
+template <class Object>
+void PutObject(void* privateMemory, Object* object) {
+    static_assert(alignof(Object) >= 16, "handles lead to multiples of 16");
+    *static_cast<Object**>(privateMemory) = object;
+}
+
+}  // namespace CORE
