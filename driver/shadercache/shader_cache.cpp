@@ -1,40 +1,79 @@
 #include "driver/shadercache/shader_cache.h"
 
-namespace ShaderCache {
-class FileBackedCache {};
-}  // namespace ShaderCache
+#include "driver/shadercache/cache_folder.h"
+#include "driver/shadercache/file_backed_cache.h"
+#include "platform/process.h"
+
+#include <map>
+#include <mutex>
+#include <utility>
+
+using ShaderCache::ShaderCacheFileBacked;
 
 namespace {
 
-std::future<bool> Ready(bool result) {
-    std::promise<bool> promise;
-    promise.set_value(result);
-    return promise.get_future();
+// One cache for each device and client, for as long as anybody holds it.
+struct ShaderCacheRegistry {
+    std::mutex mutex;
+    std::map<std::pair<std::string, ApiClient>, std::weak_ptr<ShaderCacheFileBacked>> caches;
+};
+
+ShaderCacheRegistry& Registry() {
+    static ShaderCacheRegistry registry;
+    return registry;
+}
+
+std::shared_ptr<ShaderCacheFileBacked> OpenCache(const ShaderCache::DeviceIdentifier& device, ApiClient client,
+                                                 const std::u16string& application,
+                                                 const ShaderCacheSettings& settings) {
+    const auto folder = ShaderCache::FindCacheFolder();
+    if (!folder) return nullptr;
+    auto cache = std::make_shared<ShaderCacheFileBacked>(device, settings);
+    return cache->Open(*folder, ShaderCache::CacheFileName(device, client, application)) ? cache : nullptr;
 }
 
 }  // namespace
 
-void ShaderCacheHandle::Open(const ShaderCache::DeviceIdentifier&, ApiClient, const std::u16string&,
-                             const ShaderCacheSettings&) {}
+void ShaderCacheHandle::Open(const ShaderCache::DeviceIdentifier& device, ApiClient client,
+                             const std::u16string& application, const ShaderCacheSettings& settings) {
+    if (platform::IsLocalSystem()) return;  // no user whose files these would be
+    ShaderCache::Attempt([&] {
+        const std::scoped_lock lock(Registry().mutex);
+        auto& shared = Registry().caches[{device.ToString(), client}];
+        cache_ = shared.lock();
+        if (!cache_) shared = cache_ = OpenCache(device, client, application, settings);
+        return true;
+    });
+}
+
 void ShaderCacheHandle::Release() {
     cache_.reset();
 }
 
 bool ShaderCacheHandle::IsCacheUsable() const {
-    return false;
+    return cache_ && cache_->IsAvailable();
 }
-bool ShaderCacheHandle::FindShader(const ShaderCache::Key&, ShaderCache::Buffer&) const {
-    return false;
+
+bool ShaderCacheHandle::FindShader(const ShaderCache::Key& key, ShaderCache::Buffer& out) const {
+    return cache_ && ShaderCache::Attempt([&] { return cache_->Find(key, out); });
 }
-std::future<bool> ShaderCacheHandle::StoreShader(const ShaderCache::Key&, ShaderCache::Buffer) const {
-    return Ready(false);
+
+std::future<bool> ShaderCacheHandle::StoreShader(const ShaderCache::Key& key, ShaderCache::Buffer blob) const {
+    if (!cache_) return ShaderCache::ReadyFuture(false);
+    return cache_->Run([cache = cache_.get(), key, blob = std::move(blob)] { return cache->Store(key, blob); });
 }
-std::future<bool> ShaderCacheHandle::MarkForEviction(const ShaderCache::Key&) const {
-    return Ready(false);
+
+std::future<bool> ShaderCacheHandle::MarkForEviction(const ShaderCache::Key& key) const {
+    if (!cache_) return ShaderCache::ReadyFuture(false);
+    return cache_->Run([cache = cache_.get(), key] { return cache->MarkForEviction(key); });
 }
-std::future<bool> ShaderCacheHandle::QueueForUpdate(const ShaderCache::Key&) const {
-    return Ready(false);
+
+std::future<bool> ShaderCacheHandle::QueueForUpdate(const ShaderCache::Key& key) const {
+    if (!cache_) return ShaderCache::ReadyFuture(false);
+    return cache_->Run([cache = cache_.get(), key] { return cache->QueueForUpdate(key); });
 }
+
 std::future<bool> ShaderCacheHandle::MarkForUpdate() const {
-    return Ready(false);
+    if (!cache_) return ShaderCache::ReadyFuture(false);
+    return cache_->Run([cache = cache_.get()] { return cache->MarkForUpdate(); });
 }

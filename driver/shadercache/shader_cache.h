@@ -11,7 +11,7 @@
 #include <string>
 
 namespace ShaderCache {
-class FileBackedCache;
+class ShaderCacheFileBacked;
 }
 
 enum class ApiClient : uint32_t { Profiler = 0, D3D11 = 1, Vulkan = 2, D3D12 = 3 };
@@ -48,5 +48,5 @@ public:
     std::future<bool> MarkForUpdate() const;  // writes to the file which shaders were used and evicted
 
 private:
-    std::shared_ptr<ShaderCache::FileBackedCache> cache_;
+    std::shared_ptr<ShaderCache::ShaderCacheFileBacked> cache_;
 };

@@ -1,0 +1,74 @@
+#include "driver/shadercache/cache_file.h"
+
+#include "driver/shadercache/cache_format.h"
+#include "platform/clock.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <thread>
+
+namespace ShaderCache {
+namespace {
+
+constexpr uint64_t kWholeFile = ~uint64_t{0};
+
+void Check(uint32_t error, const char* message) {
+    if (error != 0) throw CacheFileException(message);
+}
+
+}  // namespace
+
+CacheFile::CacheFile(const std::u16string& path) {
+    // A process that tidies the folder excludes others from each file for a moment.
+    const auto deadline = platform::SteadyClock::now() + kFilePatience;
+    uint32_t error;
+    while ((error = file_.Open(path, platform::Access::ReadWrite, platform::Share::ReadWrite)) != 0) {
+        if (error != platform::kErrorSharingViolation || platform::SteadyClock::now() >= deadline) {
+            throw CacheFileException("Error opening file: " + std::filesystem::path(path).string() +
+                                     ", error code: " + std::to_string(error));
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+}
+
+uint64_t CacheFile::GetSize() const {
+    uint64_t size;
+    Check(file_.Size(size), "Failed getting file size.");
+    return size;
+}
+
+void CacheFile::Read(uint64_t offset, std::span<std::byte> out) const {
+    size_t transferred;
+    Check(file_.Read(offset, out, transferred), "Failed overlapped reading.");
+    if (transferred != out.size()) throw CacheFileException("Failed getting overlapped read result.");
+}
+
+void CacheFile::Write(uint64_t offset, std::span<const std::byte> data) {
+    written_ = true;
+    size_t transferred;
+    Check(file_.Write(offset, data, transferred), "Failed to write the file.");
+}
+
+void CacheFile::SetSize(uint64_t size) {
+    written_ = true;
+    Check(file_.SetSize(size), "Failed setting end of file.");
+}
+
+FileLockGuard::FileLockGuard(CacheFile& file) : file_(file) {
+    if (file_.file_.Lock(0, kWholeFile, platform::LockMode::Exclusive, kFilePatience) != 0) {
+        throw ShaderCacheFileBackedException("Failed locking file.");
+    }
+    file_.written_ = false;
+    if (file_.file_.LastWriteTime(file_.timeAtLock_) != 0) file_.timeAtLock_ = CacheFile::kUnknown;
+}
+
+FileLockGuard::~FileLockGuard() {
+    if (file_.written_) {
+        const uint64_t time = std::max(platform::SystemFileTime(), file_.timeAtLock_ + 1);
+        const bool timeSet = file_.file_.SetLastWriteTime(time) == 0;
+        if (file_.knownTime_ != CacheFile::kUnknown) file_.knownTime_ = timeSet ? time : CacheFile::kUnknown;
+    }
+    file_.file_.Unlock(0, kWholeFile);
+}
+
+}  // namespace ShaderCache

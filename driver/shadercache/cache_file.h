@@ -1,0 +1,60 @@
+// The cache's access to its file, which other processes use at the same time: under an exclusive lock of the whole
+// file.
+#pragma once
+
+#include "platform/file.h"
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <stdexcept>
+#include <string>
+
+namespace ShaderCache {
+
+struct CacheFileException : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
+// Nobody waits longer for a file that others use.
+inline constexpr std::chrono::milliseconds kFilePatience{1000};
+
+// Everything but opening it belongs under a FileLockGuard.
+class CacheFile {
+public:
+    explicit CacheFile(const std::u16string& path);  // an empty file comes into being where there is none
+
+    uint64_t GetSize() const;
+    void Read(uint64_t offset, std::span<std::byte> out) const;
+    void Write(uint64_t offset, std::span<const std::byte> data);
+    void SetSize(uint64_t size);
+
+    // Whether the file is as this object remembers it: nobody else has written since.
+    bool IsUnchanged() const { return knownTime_ != kUnknown && knownTime_ == timeAtLock_; }
+    void RememberState() { knownTime_ = timeAtLock_; }
+    void ForgetState() { knownTime_ = kUnknown; }
+
+private:
+    friend class FileLockGuard;
+    static constexpr uint64_t kUnknown = 0;
+
+    platform::File file_;
+    uint64_t knownTime_ = kUnknown;  // write times of the file
+    uint64_t timeAtLock_ = kUnknown;
+    bool written_ = false;  // since the lock was taken
+};
+
+// Holds the whole file. Whoever takes it next can tell by the write time that something was written, however soon
+// after.
+class FileLockGuard {
+public:
+    explicit FileLockGuard(CacheFile& file);  // throws when others keep the file for too long
+    ~FileLockGuard();
+    FileLockGuard(const FileLockGuard&) = delete;
+
+private:
+    CacheFile& file_;
+};
+
+}  // namespace ShaderCache

@@ -1,0 +1,104 @@
+#include "driver/shadercache/cache_format.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+
+namespace ShaderCache {
+namespace {
+
+Buffer Compress(std::span<const std::byte> data) {
+    uLongf size = compressBound(static_cast<uLong>(data.size()));
+    Buffer bound(static_cast<uint32_t>(size));
+    const int result = compress2(static_cast<Bytef*>(bound.GetData()), &size,
+                                 reinterpret_cast<const Bytef*>(data.data()), static_cast<uLong>(data.size()), 1);
+    if (result != Z_OK) throw std::runtime_error("Failed to compress.");
+    Buffer compressed(static_cast<uint32_t>(size));
+    std::ranges::copy(bound.Bytes().first(size), compressed.Bytes().begin());
+    return compressed;
+}
+
+bool Uncompress(const Buffer& compressed, std::span<std::byte> data) {
+    auto size = static_cast<uLongf>(data.size());
+    auto consumed = static_cast<uLong>(compressed.GetSize());
+    const int result = uncompress2(reinterpret_cast<Bytef*>(data.data()), &size,
+                                   static_cast<const Bytef*>(compressed.GetData()), &consumed);
+    return result == Z_OK && size == data.size() && consumed == compressed.GetSize();
+}
+
+}  // namespace
+
+bool CacheFileHeader::IsValid(const DeviceIdentifier& opener, bool checkBuildStamp) const {
+    return magic == CacheFileHeader().magic && device == opener && (!checkBuildStamp || buildStamp == kBuildStamp);
+}
+
+uint64_t BlobCheckHash(std::span<const std::byte> shader) {
+    uint32_t a = 0x428A2F98, b = 0x71374491, c = 0xB5C0FBCF;
+    for (; shader.size() >= sizeof(uint32_t); shader = shader.subspan(sizeof(uint32_t))) {
+        uint32_t word;
+        std::memcpy(&word, shader.data(), sizeof word);
+        a = ((a ^ word) - c - b) ^ c >> 13;
+        b = (b - c - a) ^ a << 8;
+        c = (c - b - a) ^ b >> 13;
+        a = (a - c - b) ^ c >> 12;
+        b = (b - c - a) ^ a << 16;
+        c = (c - b - a) ^ b >> 5;
+        a = (a - c - b) ^ c >> 3;
+        b = (b - c - a) ^ a << 10;
+        c = (c - b - a) ^ b >> 15;
+    }
+    return uint64_t{b} << 32 | c;
+}
+
+StoredShader StoredShader::Pack(const Buffer& shader, uint8_t kind) {
+    return {kind, shader.GetSize(), BlobCheckHash(shader.Bytes()),
+            kind == ShaderHeader::kCompressed ? Compress(shader.Bytes()) : shader};
+}
+
+bool StoredShader::Unpack(Buffer& shader) const {
+    if (size > kLargestShader) return false;
+    Buffer unpacked(size);
+    if (kind == ShaderHeader::kCompressed) {
+        if (!Uncompress(payload, unpacked.Bytes())) return false;
+    } else {
+        unpacked = payload;
+    }
+    if (BlobCheckHash(unpacked.Bytes()) != checkHash) return false;
+    shader = std::move(unpacked);
+    return true;
+}
+
+uint32_t StoredShader::RecordSize() const {
+    const size_t prefix = kind == ShaderHeader::kCompressed ? sizeof(CompressedRecord) : sizeof(RawRecord);
+    return static_cast<uint32_t>(prefix + payload.GetSize());
+}
+
+ShaderHeader StoredShader::HeaderFor(const Key& key, const FileRegion& region, uint32_t lastUse) const {
+    return {.key = key,
+            .lastUse = lastUse,
+            .recordSize = region.recordSize,
+            .kind = kind,
+            .compressedSize = kind == ShaderHeader::kCompressed ? payload.GetSize() : 0,
+            .flags = 0,
+            .checkHash = checkHash};
+}
+
+Buffer StoredShader::RecordFor(const FileRegion& region) const {
+    const uint32_t padding = region.recordSize - RecordSize();
+    Buffer record(region.recordSize);
+    auto rest = record.Bytes();
+    const auto put = [&rest](std::span<const std::byte> bytes) {
+        std::ranges::copy(bytes, rest.begin());
+        rest = rest.subspan(bytes.size());
+    };
+    if (kind == ShaderHeader::kCompressed) {
+        put(BytesOf(CompressedRecord{size, padding, payload.GetSize()}));
+    } else {
+        put(BytesOf(RawRecord{padding, payload.GetSize()}));
+    }
+    put(payload.Bytes());
+    std::ranges::fill(rest, std::byte{});
+    return record;
+}
+
+}  // namespace ShaderCache

@@ -1,0 +1,127 @@
+#include "driver/shadercache/eviction_policies.h"
+
+#include "driver/shadercache/eviction_queues.h"
+
+#include <unordered_set>
+#include <utility>
+
+namespace ShaderCache {
+namespace {
+
+class NoEvictionPolicy final : public IEvictionPolicy {
+public:
+    bool CanEvict() const override { return false; }
+    Evictions Clear() override { return {}; }
+    void AddEntry(const Key&, const FileRegion&, uint32_t) override {}
+    void AddFreeRegion(const FileRegion&) override {}
+    void MarkForEviction(const FileRegion&) override {}
+    void Touch(const Key&) override {}
+    bool HasPendingWork() const override { return false; }
+    void Flush(const EntryMap&, CacheFile&) override {}
+    std::optional<FoundSpace> FindSpace(const Key&, uint32_t&, uint32_t) override { return std::nullopt; }
+};
+
+template <class Queue>
+class BucketedEvictionPolicy : public IEvictionPolicy {
+public:
+    bool CanEvict() const override { return true; }
+
+    Evictions Clear() override {
+        live_ = {};
+        free_ = {};
+        return std::exchange(evicted_, {});
+    }
+
+    void AddEntry(const Key& key, const FileRegion& region, uint32_t lastUse) override {
+        if (clock_ < lastUse) clock_ = lastUse + 1;
+        live_.Insert({region, key, lastUse});
+    }
+
+    void AddFreeRegion(const FileRegion& region) override { free_.Insert({region, {}, 0}); }
+
+    void MarkForEviction(const FileRegion& region) override {
+        const auto entry = live_.Remove(region);
+        if (!entry) return;
+        free_.Insert({region, {}, 0});
+        evicted_.emplace(region.offset, entry->key);
+    }
+
+    void Touch(const Key&) override {}
+
+    bool HasPendingWork() const override { return !evicted_.empty(); }
+
+    void Flush(const EntryMap&, CacheFile& file) override {
+        ++clock_;
+        for (const auto& [offset, key] : evicted_) {
+            file.Write(offset + offsetof(ShaderHeader, flags), BytesOf(ShaderHeader::kFree));
+        }
+        evicted_.clear();
+    }
+
+    std::optional<FoundSpace> FindSpace(const Key& key, uint32_t& size, uint32_t budget) override {
+        size = SizeClass(size);
+        FoundSpace space{};
+        auto found = free_.Take(size);
+        if (found) {
+            evicted_.erase(found->region.offset);
+        } else {
+            if (size >= budget) found = live_.Take(size);
+            if (!found) return std::nullopt;
+            space.evicted = found->key;
+        }
+        space.region = found->region;
+        space.lastUse = ++clock_;
+        live_.Insert({space.region, key, space.lastUse});
+        return space;
+    }
+
+protected:
+    Queue live_, free_;
+    Evictions evicted_;
+    uint32_t clock_ = 0;  // the source of last-use stamps, ahead of all in the file
+};
+
+using RandomizedBucketedEvictionPolicy = BucketedEvictionPolicy<RandomizedBucketedEvictionQueue>;
+
+class LRUBucketedEvictionPolicy final : public BucketedEvictionPolicy<LRUBucketedEvictionQueue> {
+public:
+    void Touch(const Key& key) override {
+        if (everTouched_.insert(key).second) touched_.insert(key);
+    }
+
+    bool HasPendingWork() const override { return !touched_.empty() || BucketedEvictionPolicy::HasPendingWork(); }
+
+    void Flush(const EntryMap& entries, CacheFile& file) override {
+        BucketedEvictionPolicy::Flush(entries, file);
+        for (const Key& key : touched_) {
+            const auto found = entries.find(key);
+            if (found == entries.end()) continue;
+            // What was never written has no header to stamp.
+            auto entry = live_.Remove(found->second.region);
+            if (!entry) continue;
+            entry->lastUse = clock_;
+            live_.Insert(*entry);
+            file.Write(entry->region.offset + offsetof(ShaderHeader, lastUse), BytesOf(clock_));
+        }
+        touched_.clear();
+    }
+
+private:
+    using Keys = std::unordered_set<Key, HashOfKey>;
+    Keys touched_, everTouched_;
+};
+
+}  // namespace
+
+std::unique_ptr<IEvictionPolicy> MakeEvictionPolicy(ShaderCacheSettings::Eviction kind) {
+    switch (kind) {
+        case ShaderCacheSettings::Eviction::LeastRecentlyUsed:
+            return std::make_unique<LRUBucketedEvictionPolicy>();
+        case ShaderCacheSettings::Eviction::Random:
+            return std::make_unique<RandomizedBucketedEvictionPolicy>();
+        default:
+            return std::make_unique<NoEvictionPolicy>();
+    }
+}
+
+}  // namespace ShaderCache

@@ -1,0 +1,204 @@
+#include "driver/shadercache/file_backed_cache.h"
+
+#include "driver/shadercache/cache_folder.h"
+#include "driver/shadercache/eviction_queues.h"
+
+#include <utility>
+
+namespace ShaderCache {
+
+ShaderCacheFileBacked::ShaderCacheFileBacked(const DeviceIdentifier& device, const ShaderCacheSettings& settings)
+    : device_(device),
+      settings_(settings),
+      statistics_(settings.statistics),
+      policy_(MakeEvictionPolicy(settings.eviction)) {}
+
+ShaderCacheFileBacked::~ShaderCacheFileBacked() {
+    // The next run wants to know what this one used and evicted.
+    Run([this] { return MarkForUpdate(); });
+}
+
+bool ShaderCacheFileBacked::Open(const std::u16string& folder, const std::u16string& fileName) {
+    constexpr size_t kLongestPath = 260;
+    const std::u16string path = folder + u'\\' + fileName;
+    if (path.size() > kLongestPath || platform::CreateFolder(folder) != 0) return false;
+    usable_ = Attempt([&] {
+        file_ = std::make_unique<CacheFile>(path);
+        return PruneCacheFolder(folder);
+    });
+    if (usable_) {
+        Attempt([&] {  // when others keep the file for long, the first store reads it
+            const FileLockGuard lock(*file_);
+            Refresh();
+            return true;
+        });
+    }
+    return true;
+}
+
+std::future<bool> ShaderCacheFileBacked::Run(CommandQueue::Command command) {
+    try {
+        if (settings_.queueCommands) return queue_.Add(std::move(command));
+    } catch (const std::exception&) {
+        return ReadyFuture(false);
+    }
+    return ReadyFuture(Attempt(command));
+}
+
+bool ShaderCacheFileBacked::Find(const Key& key, Buffer& shader) {
+    const Stopwatch watch;
+    std::shared_ptr<const StoredShader> stored;
+    {
+        const std::scoped_lock lock(mapMutex_);
+        if (const auto found = entries_.find(key); found != entries_.end()) stored = found->second.shader;
+    }
+    const bool hit = stored && stored->Unpack(shader);
+    if (stored && !hit) {  // damaged: its place is free for others
+        const std::scoped_lock lock(mapMutex_);
+        const auto found = entries_.find(key);
+        if (found != entries_.end() && found->second.shader == stored) Evict(found);
+    }
+    statistics_.RecordFind(watch.ElapsedMicroseconds(), hit);
+    return hit;
+}
+
+bool ShaderCacheFileBacked::MarkForEviction(const Key& key) {
+    const Stopwatch watch;
+    const std::scoped_lock lock(mapMutex_);
+    if (const auto found = entries_.find(key); found != entries_.end()) Evict(found);
+    statistics_.RecordStage1Eviction(watch.ElapsedMicroseconds(), key);
+    return true;
+}
+
+bool ShaderCacheFileBacked::QueueForUpdate(const Key& key) {
+    const std::scoped_lock lock(mapMutex_);
+    policy_->Touch(key);
+    return true;
+}
+
+bool ShaderCacheFileBacked::MarkForUpdate() {
+    {
+        const std::scoped_lock lock(mapMutex_);
+        if (!usable_ || !policy_->HasPendingWork()) return true;
+    }
+    const FileLockGuard fileLock(*file_);
+    Refresh();
+    const std::scoped_lock lock(mapMutex_);
+    policy_->Flush(entries_, *file_);
+    return true;
+}
+
+// --- storing -----------------------------------------------------------------------------------------------------
+
+bool ShaderCacheFileBacked::Store(const Key& key, const Buffer& shader) {
+    const Stopwatch watch;
+    const bool stored = Attempt([&] { return StoreInFile(key, shader); });
+    statistics_.RecordStore(watch.ElapsedMicroseconds(), stored);
+    return stored;
+}
+
+bool ShaderCacheFileBacked::StoreInFile(const Key& key, const Buffer& shader) {
+    if (!IsAvailable() || shader.GetSize() == 0 || shader.GetSize() > kLargestShader) return false;
+    const bool raw = settings_.store == ShaderCacheSettings::Store::Raw;
+    {
+        const std::scoped_lock lock(mapMutex_);
+        if (!raw && entries_.contains(key)) return false;
+    }
+    const auto stored = std::make_shared<const StoredShader>(
+        StoredShader::Pack(shader, raw ? ShaderHeader::kRaw : ShaderHeader::kCompressed));
+
+    LoadedEntry entry{{}, stored};
+    uint32_t lastUse = 0;
+    if (settings_.store == ShaderCacheSettings::Store::MemoryOnly) {
+        const std::scoped_lock lock(mapMutex_);
+        Remember(key, entry);
+        return entries_.contains(key);
+    }
+
+    const FileLockGuard fileLock(*file_);
+    Refresh();
+    std::unique_lock lock(mapMutex_);
+    if (const auto known = entries_.find(key); known != entries_.end()) {
+        // A raw store brings a shader up to date where it stands, but it adds none.
+        const LoadedEntry old = known->second;
+        if (!raw || old.shader->size != stored->size || old.region.recordSize < stored->RecordSize()) return false;
+        Forget(known);
+        entry.region = old.region;
+        Remember(key, entry);
+        lock.unlock();
+        WriteEntry(key, *stored, entry.region, lastUse);
+        return false;
+    }
+    const FileRegion place = FindPlace(key, *stored, lastUse);
+    lock.unlock();
+    const bool written = place.offset != 0 && Attempt([&] {
+                             WriteEntry(key, *stored, place, lastUse);
+                             return true;
+                         });
+    if (written) entry.region = place;
+    lock.lock();
+    Remember(key, entry);
+    return written;
+}
+
+// Where the file takes a new shader; nowhere when it is full. The map's lock is held.
+FileRegion ShaderCacheFileBacked::FindPlace(const Key& key, const StoredShader& shader, uint32_t& lastUse) {
+    constexpr uint64_t kHeaders = sizeof(ShaderHeader) + sizeof(CompressedRecord);
+    const uint64_t end = file_->GetSize();
+    const uint64_t most = settings_.maximumCacheSize;
+    const auto budget = static_cast<uint32_t>(end + kHeaders < most ? most - end - kHeaders : 0);
+    uint32_t size = shader.payload.GetSize();
+    if (shader.kind == ShaderHeader::kCompressed) {
+        if (const auto space = policy_->FindSpace(key, size, budget)) {
+            if (space->evicted) {
+                if (const auto victim = entries_.find(*space->evicted); victim != entries_.end()) Forget(victim);
+            }
+            lastUse = space->lastUse;
+            return space->region;
+        }
+    }
+    if (size > budget) {
+        full_ = !policy_->CanEvict();
+        return {};
+    }
+    const FileRegion place{end, shader.RecordSize() + size - shader.payload.GetSize()};
+    policy_->AddEntry(key, place, lastUse);
+    return place;
+}
+
+// The record comes first and its header last. Whoever is interrupted leaves an end that the next one cuts off, or a
+// free region.
+void ShaderCacheFileBacked::WriteEntry(const Key& key, const StoredShader& shader, const FileRegion& region,
+                                       uint32_t lastUse) {
+    const bool appended = region.offset == file_->GetSize();
+    try {
+        if (!appended) file_->Write(region.offset + offsetof(ShaderHeader, flags), BytesOf(ShaderHeader::kFree));
+        file_->Write(region.offset + sizeof(ShaderHeader), shader.RecordFor(region).Bytes());
+        file_->Write(region.offset, BytesOf(shader.HeaderFor(key, region, lastUse)));
+    } catch (const std::exception&) {
+        file_->ForgetState();
+        if (appended) file_->SetSize(region.offset);
+        throw;
+    }
+}
+
+// --- what this process knows; the map's lock is held ---------------------------------------------------------
+
+// Entries of the file always have room, since the file has the same limit; others only while they do.
+void ShaderCacheFileBacked::Remember(const Key& key, const LoadedEntry& entry) {
+    const uint32_t size = entry.shader->payload.GetSize();
+    if (entry.region.offset == 0 && heldBytes_ + size > settings_.maximumCacheSize) return;
+    if (entries_.emplace(key, entry).second) heldBytes_ += size;
+}
+
+void ShaderCacheFileBacked::Evict(EntryMap::iterator entry) {
+    policy_->MarkForEviction(entry->second.region);
+    Forget(entry);
+}
+
+void ShaderCacheFileBacked::Forget(EntryMap::iterator entry) {
+    heldBytes_ -= entry->second.shader->payload.GetSize();
+    entries_.erase(entry);
+}
+
+}  // namespace ShaderCache

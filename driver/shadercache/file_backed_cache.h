@@ -1,0 +1,77 @@
+// One cache: the shaders of one file, which other processes read and write as well.
+//
+// Two locks keep it in order, always taken in this order: the file's, which orders processes, and the map's, which
+// guards what this process knows. Lookups need the second alone. Whoever has taken the file looks first whether another
+// process has written it, and then reads it anew.
+#pragma once
+
+#include "driver/shadercache/cache_file.h"
+#include "driver/shadercache/cache_format.h"
+#include "driver/shadercache/command_queue.h"
+#include "driver/shadercache/eviction_policies.h"
+#include "driver/shadercache/shader_cache.h"
+#include "driver/shadercache/statistics.h"
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+
+namespace ShaderCache {
+
+class ShaderCacheFileBacked {
+public:
+    ShaderCacheFileBacked(const DeviceIdentifier& device, const ShaderCacheSettings& settings);
+    ~ShaderCacheFileBacked();
+
+    // False when there can't be a file. A file that can't be used is no failure, but nothing is found or stored then.
+    bool Open(const std::u16string& folder, const std::u16string& fileName);
+
+    bool IsAvailable() const { return usable_ && !full_; }
+    bool Find(const Key& key, Buffer& shader);
+    bool Store(const Key& key, const Buffer& shader);  // false also for a key that is there already
+    bool MarkForEviction(const Key& key);
+    bool MarkForUpdate();
+    bool QueueForUpdate(const Key& key);
+
+    // Runs one of the above now or on the cache's own thread, as the settings say.
+    std::future<bool> Run(CommandQueue::Command command);
+
+    // For tools that look into any cache file. Unlike `Open` these change nothing in it, and throw when it is damaged.
+    void LoadCacheFile(const std::u16string& path);
+    bool NextEntry(Key& key, Buffer& shader);  // false once after the last one, then from the first again
+
+private:
+    struct Scan;
+
+    bool StoreInFile(const Key& key, const Buffer& shader);
+    FileRegion FindPlace(const Key& key, const StoredShader& shader, uint32_t& lastUse);
+    void WriteEntry(const Key& key, const StoredShader& shader, const FileRegion& region, uint32_t lastUse);
+
+    void Refresh();
+    void ResetFile();
+    void ReadEntries(uint64_t fileSize, Scan& scan);
+    std::shared_ptr<const StoredShader> KnownShader(const Key& key, const FileRegion& region, uint64_t checkHash);
+    void Adopt(const Scan& scan);
+
+    void Remember(const Key& key, const LoadedEntry& entry);
+    void Evict(EntryMap::iterator entry);   // its place is free from now on
+    void Forget(EntryMap::iterator entry);  // its place is somebody else's
+
+    const DeviceIdentifier device_;
+    const ShaderCacheSettings settings_;
+    ShaderCacheStatistics statistics_;
+    std::unique_ptr<CacheFile> file_;
+    std::atomic<bool> usable_ = false;
+    std::atomic<bool> full_ = false;  // and nothing can be evicted
+
+    std::mutex mapMutex_;
+    EntryMap entries_;
+    uint64_t heldBytes_ = 0;  // of all payloads
+    std::unique_ptr<IEvictionPolicy> policy_;
+    EntryMap::const_iterator nextEntry_;
+
+    CommandQueue queue_;  // the last member: its commands use the others
+};
+
+}  // namespace ShaderCache

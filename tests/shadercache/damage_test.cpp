@@ -1,0 +1,95 @@
+// Cache files that something damaged.
+#include "driver/shadercache/cache_folder.h"
+#include "driver/shadercache/file_backed_cache.h"
+#include "tests/shadercache/cache_fixture.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+namespace {
+
+using namespace ShaderCache;
+
+constexpr uint32_t kShaders = 5;
+constexpr uint32_t kFreed = 2;
+constexpr size_t kHeads = sizeof(ShaderHeader) + sizeof(CompressedRecord);
+constexpr size_t kEntry = kHeads + 1023;
+
+class DamagedFile : public CacheTest {
+protected:
+    DamagedFile() {
+        const auto cache = Open();
+        for (uint32_t number = 0; number < kShaders; ++number) EXPECT_TRUE(Store(cache, number));
+        cache.MarkForEviction(KeyOf(kFreed));
+    }
+
+    // All before the damage is there, nothing wrong is found, and the file is in order again.
+    static void ExpectSurvived(const std::string& damaged, size_t damageAt) {
+        SCOPED_TRACE("damage at " + std::to_string(damageAt));
+        const size_t intact = damageAt < sizeof(CacheFileHeader) ? 0 : (damageAt - sizeof(CacheFileHeader)) / kEntry;
+        WriteFile(damaged);
+        for (const bool again : {false, true}) {
+            const auto cache = Open();
+            for (uint32_t number = 0; number < kShaders; ++number) {
+                Buffer found;
+                const bool hit = cache.FindShader(KeyOf(number), found);
+                EXPECT_TRUE(hit ? found == Shader(number) : number >= intact || number == kFreed) << number;
+            }
+            EXPECT_EQ(Store(cache, 50), !again);
+            EXPECT_TRUE(Finds(cache, 50));
+        }
+    }
+};
+
+TEST_F(DamagedFile, KeepsEveryEntryBeforeTheDamage) {
+    const std::string whole = ReadFile();
+    ASSERT_EQ(whole.size(), sizeof(CacheFileHeader) + kShaders * kEntry);
+    const auto changeByte = [&](size_t at) {
+        std::string damaged = whole;
+        damaged[at] = static_cast<char>(~damaged[at]);
+        ExpectSurvived(damaged, at);
+    };
+    const auto cutOff = [&](size_t at) { ExpectSurvived(whole.substr(0, at), at); };
+
+    for (size_t at = 0; at < sizeof(CacheFileHeader); ++at) changeByte(at);
+    for (const size_t at : {0u, 10u, 25u}) cutOff(at);
+    for (size_t entry = sizeof(CacheFileHeader); entry < whole.size(); entry += kEntry) {
+        for (size_t at = 0; at < kHeads + 1; ++at) changeByte(entry + at);
+        for (const size_t at : {size_t{0}, size_t{1}, sizeof(ShaderHeader), kHeads, kHeads + 1, kEntry - 1}) {
+            cutOff(entry + at);
+        }
+    }
+}
+
+TEST_F(DamagedFile, IsOnlyReadByTools) {
+    const std::u16string path = kFolder + (u'\\' + platform::FilesIn(kFolder).at(0));
+    const std::string whole = ReadFile();
+    ShaderCacheFileBacked reader({0x4321, 7, {}}, {});
+    reader.LoadCacheFile(path);
+    for (int round = 0; round < 2; ++round) {
+        Key key;
+        Buffer shader;
+        uint32_t found = 0;
+        for (; reader.NextEntry(key, shader); ++found) EXPECT_GT(shader.GetSize(), 0u);
+        EXPECT_EQ(found, kShaders - 1);
+    }
+    const std::map<size_t, std::string> messages = {
+        {0, "Failed deserializing."},
+        {10, "Cache file header corrupted!"},
+        {26 + 62, "Shader header or shader blob corrupted!"},
+        {26 + 62 + 20, "Compressed buffer corrupted!"},
+    };
+    for (const auto& [size, message] : messages) {
+        WriteFile(whole.substr(0, size));
+        try {
+            reader.LoadCacheFile(path);
+            ADD_FAILURE() << message;
+        } catch (const ShaderCacheFileBackedException& error) {
+            EXPECT_EQ(error.what(), message);
+        }
+        EXPECT_EQ(ReadFile().size(), size);
+    }
+}
+
+}  // namespace
