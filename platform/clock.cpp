@@ -30,7 +30,7 @@ uint64_t RealFileTime() {
     return kTicksFrom1601To1970 + static_cast<uint64_t>(std::chrono::nanoseconds(sinceEpoch).count() / 100);
 }
 
-// How long a wait on a clock that others may move goes without looking at it again.
+// How long a wait goes without looking again at what others may move: the clock, or the thing itself.
 constexpr auto kLookAgain = 1ms;
 
 }  // namespace
@@ -90,6 +90,14 @@ bool WaitUntil(std::condition_variable& condition, std::unique_lock<std::mutex>&
             frozen = TheClock().frozen;
         }
         condition.wait_for(lock, frozen ? std::min<std::chrono::nanoseconds>(left, kLookAgain) : left);
+    }
+    return true;
+}
+
+bool PollUntil(SteadyClock::time_point deadline, const std::function<bool()>& predicate) {
+    while (!predicate()) {
+        if (SteadyClock::now() >= deadline) return false;
+        std::this_thread::sleep_for(kLookAgain);
     }
     return true;
 }

@@ -33,4 +33,7 @@ void SleepFor(std::chrono::nanoseconds time);
 bool WaitUntil(std::condition_variable& condition, std::unique_lock<std::mutex>& lock, SteadyClock::time_point deadline,
                const std::function<bool()>& predicate);
 
+// Asks again and again for what nobody here can signal, such as another process letting go; returns the last answer.
+bool PollUntil(SteadyClock::time_point deadline, const std::function<bool()>& predicate);
+
 }  // namespace platform

@@ -10,12 +10,9 @@
 #include <cerrno>
 #include <filesystem>
 #include <mutex>
-#include <thread>
 
 namespace platform {
 namespace {
-
-using namespace std::chrono_literals;
 
 struct FileRoot {
     std::mutex mutex;
@@ -122,9 +119,6 @@ Region RegionOf(uint64_t offset, uint64_t length, LockMode mode) {
     const uint64_t begin = std::min(offset, kEndOfRegions);
     return {begin, begin + std::min(length, kEndOfRegions - begin), mode};
 }
-
-// How long a taker goes without looking whether another process let go.
-constexpr auto kLookAgain = 1ms;
 
 }  // namespace
 
@@ -330,12 +324,12 @@ uint32_t File::SetLastWriteTime(uint64_t fileTime) const {
 uint32_t File::Lock(uint64_t offset, uint64_t length, LockMode mode, std::chrono::milliseconds patience) const {
     if (!IsOpen()) return kErrorInvalidHandle;
     const Region region = RegionOf(offset, length, mode);
-    const auto deadline = SteadyClock::now() + patience;
-    while (true) {
-        const uint32_t error = state_->TryLock(region);
-        if (error != kErrorLockViolation || SteadyClock::now() >= deadline) return error;
-        std::this_thread::sleep_for(kLookAgain);
-    }
+    uint32_t error;
+    PollUntil(SteadyClock::now() + patience, [&] {
+        error = state_->TryLock(region);
+        return error != kErrorLockViolation;
+    });
+    return error;
 }
 
 uint32_t File::Unlock(uint64_t offset, uint64_t length) const {

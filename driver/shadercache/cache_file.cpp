@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <thread>
 
 namespace ShaderCache {
 namespace {
@@ -20,14 +19,14 @@ void Check(uint32_t error, const char* message) {
 
 CacheFile::CacheFile(const std::u16string& path) {
     // A process that tidies the folder excludes others from each file for a moment.
-    const auto deadline = platform::SteadyClock::now() + kFilePatience;
     uint32_t error;
-    while ((error = file_.Open(path, platform::Access::ReadWrite, platform::Share::ReadWrite)) != 0) {
-        if (error != platform::kErrorSharingViolation || platform::SteadyClock::now() >= deadline) {
-            throw CacheFileException("Error opening file: " + std::filesystem::path(path).string() +
-                                     ", error code: " + std::to_string(error));
-        }
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    platform::PollUntil(platform::SteadyClock::now() + kFilePatience, [&] {
+        error = file_.Open(path, platform::Access::ReadWrite, platform::Share::ReadWrite);
+        return error != platform::kErrorSharingViolation;
+    });
+    if (error != 0) {
+        throw CacheFileException("Error opening file: " + std::filesystem::path(path).string() +
+                                 ", error code: " + std::to_string(error));
     }
 }
 

@@ -57,12 +57,8 @@ StoredShader StoredShader::Pack(const Buffer& shader, uint8_t kind) {
 
 bool StoredShader::Unpack(Buffer& shader) const {
     if (size > kLargestShader) return false;
-    Buffer unpacked(size);
-    if (kind == ShaderHeader::kCompressed) {
-        if (!Uncompress(payload, unpacked.Bytes())) return false;
-    } else {
-        unpacked = payload;
-    }
+    Buffer unpacked = kind == ShaderHeader::kRaw ? payload : Buffer(size);
+    if (kind == ShaderHeader::kCompressed && !Uncompress(payload, unpacked.Bytes())) return false;
     if (BlobCheckHash(unpacked.Bytes()) != checkHash) return false;
     shader = std::move(unpacked);
     return true;

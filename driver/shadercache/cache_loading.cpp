@@ -131,6 +131,7 @@ void ShaderCacheFileBacked::Adopt(const Scan& scan) {
     EntryMap before;
     const std::scoped_lock lock(mapMutex_);
     before.swap(entries_);
+    entries_.reserve(scan.entries.size());
     heldBytes_ = 0;
     const Evictions evicted = policy_->Clear();
     for (const FileRegion& region : scan.freeRegions) policy_->AddFreeRegion(region);

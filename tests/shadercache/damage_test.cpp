@@ -62,6 +62,13 @@ TEST_F(DamagedFile, KeepsEveryEntryBeforeTheDamage) {
     }
 }
 
+TEST_F(DamagedFile, BeyondTheLimitIsLeftAlone) {
+    std::filesystem::resize_file(FilePath(), 300 << 20);
+    const auto cache = Open();
+    EXPECT_FALSE(cache.IsCacheUsable() || Finds(cache, 0) || Store(cache, 50));
+    EXPECT_EQ(std::filesystem::file_size(FilePath()), 300u << 20);
+}
+
 TEST_F(DamagedFile, IsOnlyReadByTools) {
     const std::u16string path = kFolder + (u'\\' + platform::FilesIn(kFolder).at(0));
     const std::string whole = ReadFile();

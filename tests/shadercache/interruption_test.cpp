@@ -9,6 +9,8 @@
 
 #include <cerrno>
 #include <csignal>
+#include <functional>
+#include <future>
 
 namespace {
 
@@ -124,25 +126,29 @@ TEST_F(SharedCache, AFullDiskCostsOnlyWhatDidntFit) {
     }
 }
 
-TEST_F(SharedCache, ProcessesThatStoreAndEvictAtOnceLoseNothing) {
-    constexpr uint32_t kShaders = 60;
-    const auto work = [](uint32_t first) {
-        const auto cache = Open();
+TEST_F(SharedCache, ProcessesAndThreadsThatStoreAndEvictAtOnceLoseNothing) {
+    constexpr uint32_t kShaders = 40;
+    const auto work = [](const ShaderCacheHandle& cache, uint32_t first) {
         bool stored = true;
         for (uint32_t number = first; number < first + kShaders; ++number) {
-            stored = Store(cache, number) && stored;
+            stored = Store(cache, number) && Finds(cache, number) && stored;
             if (number % 3 == 0) cache.MarkForEviction(KeyOf(number));
             if (number % 10 == 0) stored = cache.MarkForUpdate().get() && stored;
         }
         return stored;
     };
-    ChildProcess one([&] { return work(100); });
-    ChildProcess other([&] { return work(200); });
+    const auto workInTwoThreads = [&](uint32_t first) {
+        const auto cache = Open();
+        auto second = std::async(std::launch::async, work, std::cref(cache), first + 100);
+        return work(cache, first) & second.get();
+    };
+    ChildProcess one([&] { return workInTwoThreads(100); });
+    ChildProcess other([&] { return workInTwoThreads(300); });
     EXPECT_TRUE(one.Wait());
     EXPECT_TRUE(other.Wait());
     const auto cache = Open();
     ExpectUnharmed(cache);
-    for (const uint32_t first : {100, 200}) {
+    for (uint32_t first = 100; first < 500; first += 100) {
         for (uint32_t number = first; number < first + kShaders; ++number) {
             EXPECT_EQ(Finds(cache, number), number % 3 != 0) << number;
         }

@@ -150,6 +150,13 @@ TEST_F(CacheTest, RawStoresBringAShaderOfTheSameSizeUpToDate) {
     EXPECT_EQ(found, Shader(2));
 }
 
+TEST_F(CacheTest, ACacheInMemoryHasTheSameLimit) {
+    const auto cache = Open({.maximumCacheSize = 1000, .store = Settings::Store::MemoryOnly});
+    EXPECT_TRUE(Store(cache, 1) && Store(cache, 2) && Finds(cache, 2));
+    EXPECT_FALSE(Store(cache, 3) || Finds(cache, 3));
+    EXPECT_EQ(ReadFile().size(), sizeof(ShaderCache::CacheFileHeader));
+}
+
 TEST_F(CacheTest, AFolderThatGrewTooLargeLosesItsOldestFiles) {
     ASSERT_EQ(platform::CreateFolder(kFolder), 0u);
     const auto add = [](const std::u16string& name, time_t lastAccess, platform::File& file) {
