@@ -1,20 +1,27 @@
 // Shows what the driver does on this machine.
 #include "host/frames/offer.h"
 #include "host/frames/options.h"
+#include "host/kernel/faults.h"
 
 #include <exception>
 #include <iostream>
-#include <stdexcept>
+#include <string>
 
 namespace {
 
-enum ExitCode { kDone = 0, kDriverFailed = 1, kWrongUsage = 2 };
+enum ExitCode { kDone = 0, kDriverFailed = 1, kUsage = 2 };
 
-void Run(const Options& options) {
+ExitCode Run(const Options& options) {
+    static ExitCode result = kDone;
+    host::SetFaultHandler([](const std::string& text) {
+        std::cerr << "The driver broke a rule: " << text << "\n";
+        result = kDriverFailed;
+    });
     for (const Family family : options.families) {
         const host::Adapter adapter(family);
         std::cout << DescribeOffer(adapter);
     }
+    return result;
 }
 
 }  // namespace
@@ -22,11 +29,12 @@ void Run(const Options& options) {
 int main(int count, char** arguments) {
     try {
         const Options options = ParseOptions({arguments + 1, arguments + count});
-        options.help ? void(std::cout << HelpText()) : Run(options);
+        if (!options.help) return Run(options);
+        std::cout << HelpText();
         return kDone;
-    } catch (const std::invalid_argument& error) {
+    } catch (const WrongUsage& error) {
         std::cerr << error.what() << "\n" << HelpText();
-        return kWrongUsage;
+        return kUsage;
     } catch (const std::exception& error) {
         std::cerr << error.what() << "\n";
         return kDriverFailed;

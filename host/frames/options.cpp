@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <stdexcept>
 #include <string_view>
 
 namespace {
@@ -18,7 +17,7 @@ struct Option {
 
 void AddFamily(Options& options, std::string_view value) {
     const auto family = std::ranges::find(host::kFamilies, value, [](Family known) { return host::NameOf(known); });
-    if (family == host::kFamilies.end()) throw std::invalid_argument("no such family: " + std::string(value));
+    if (family == host::kFamilies.end()) throw WrongUsage("no such family: " + std::string(value));
     options.families.push_back(*family);
 }
 
@@ -45,10 +44,10 @@ Options ParseOptions(std::span<char*> arguments) {
     Options options;
     for (size_t i = 0; i < arguments.size(); ++i) {
         const auto option = std::ranges::find(kOptions, std::string_view(arguments[i]), &Option::name);
-        if (option == kOptions.end()) throw std::invalid_argument("unknown option: " + std::string(arguments[i]));
+        if (option == kOptions.end()) throw WrongUsage("unknown option: " + std::string(arguments[i]));
         const bool takesValue = !option->value.empty();
         if (takesValue && i + 1 == arguments.size())
-            throw std::invalid_argument(std::string(option->name) + " needs a value: " + std::string(option->value));
+            throw WrongUsage(std::string(option->name) + " needs a value: " + std::string(option->value));
         option->apply(options, takesValue ? arguments[++i] : std::string_view());
     }
     if (options.families.empty()) options.families.assign(host::kFamilies.begin(), host::kFamilies.end());

@@ -4,6 +4,7 @@
 #include "ddi/adapter_info.h"
 
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -14,5 +15,9 @@ struct Options {
 
 std::string HelpText();
 
-// Throws std::invalid_argument with a text for the user.
+struct WrongUsage : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
+// Throws WrongUsage with a text for the user.
 Options ParseOptions(std::span<char*> arguments);

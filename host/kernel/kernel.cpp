@@ -38,6 +38,11 @@ void Kernel::SetPagingPace(Pace pace) {
     state_.pagingPace = pace;
 }
 
+void Kernel::SkipBatches() {
+    const std::scoped_lock lock(state_.mutex);
+    state_.runBatches = false;
+}
+
 void Kernel::FailCall(KernelCall call, uint32_t nth, HRESULT result) {
     const std::scoped_lock lock(state_.mutex);
     state_.failures.Plan(call, nth, result);

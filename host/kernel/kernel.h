@@ -26,6 +26,9 @@ public:
     void SetGpuPace(Pace pace);     // AtOnce until then
     void SetPagingPace(Pace pace);  // Mixed until then
 
+    // Lets batches pass without running them, so that a benchmark measures the driver alone.
+    void SkipBatches();
+
     // The nth call from now on answers this and does nothing else.
     void FailCall(KernelCall call, uint32_t nth, HRESULT result);
     // The same for the nth call of any kind but those that give something back.

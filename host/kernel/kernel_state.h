@@ -47,6 +47,7 @@ struct KernelState {
 
     PlannedFailures failures;
     Pace gpuPace = Pace::AtOnce;
+    bool runBatches = true;
     Pace pagingPace = Pace::Mixed;
     bool discardOffered = false;
     EscapeHandler escapeHandler;

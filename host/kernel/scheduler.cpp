@@ -218,6 +218,7 @@ bool Scheduler::Do(Context&, const Signal& signal) {
 
 bool Scheduler::Do(Context& context, const Batch& batch) {
     addresses_.StartBatch(batch.number);
+    if (!state_.runBatches) return true;
     std::vector<uint32_t> dwords;
     if (state_.keepSubmissions) dwords = DwordsAt(batch.address, batch.length);
     const auto fault = context.gpu->Run(batch.address, batch.length);

@@ -28,12 +28,15 @@ uint32_t NewestInterface(const Adapter& adapter) {
     return std::ranges::max(versions, {}, &InterfaceVersion::interface).interface;
 }
 
-// The stages with class instances have a function of their own; what was bound last holds.
-constexpr uint32_t WithInterfaces(uint32_t slot) {
-    constexpr std::array<std::pair<uint8_t, uint8_t>, 6> kPairs = {
+// A shader is bound by one function, or by another when it has class instances: each one's other, or the slot itself.
+constexpr uint32_t OtherSetter(uint32_t slot) {
+    constexpr std::array<std::pair<uint8_t, uint8_t>, 6> kSetters = {
         {{3, 125}, {5, 126}, {22, 127}, {107, 128}, {111, 129}, {132, 130}}};
-    const auto* pair = std::ranges::find(kPairs, slot, &std::pair<uint8_t, uint8_t>::first);
-    return pair == kPairs.end() ? 0 : pair->second;
+    for (const auto& [plain, withInstances] : kSetters) {
+        if (slot == plain) return withInstances;
+        if (slot == withInstances) return plain;
+    }
+    return slot;
 }
 
 }  // namespace
@@ -70,12 +73,8 @@ struct Device::Callbacks {
     static void DDI_CALL RepeatPlain(RuntimeHandle hRTCoreLayer) {
         Device* device = Find(hRTCoreLayer);
         if (!device) return;
-        auto& call = device->At(SlotNumber<slot>());
-        if constexpr (WithInterfaces(slot)) {
-            auto& other = device->At(SlotNumber<WithInterfaces(slot)>());
-            if (other.lastCall > call.lastCall) return other.RepeatAll();
-        }
-        call.RepeatAll();
+        device->IsInForce<slot>() ? device->At(SlotNumber<slot>()).RepeatAll()
+                                  : device->At(SlotNumber<OtherSetter(slot)>()).RepeatAll();
     }
 
     // The rest offers what no test needs: nothing happens, and results are 0.
@@ -175,9 +174,22 @@ Device::Object* Device::Find(const void* address) {
     return found == objects_.end() ? nullptr : found->get();
 }
 
+template <uint32_t slot>
+bool Device::IsInForce() {
+    return At(SlotNumber<slot>()).lastCall >= At(SlotNumber<OtherSetter(slot)>()).lastCall;
+}
+
+void Device::Unbind(const void* object) {
+    ForEachCall([&]<class Call>(Call& call) {
+        if constexpr (Call::kBinding != Binding::None) {
+            if (call.Forget(object) && IsInForce<Call::kSlot>()) call.RepeatAll();
+        }
+    });
+}
+
 void Device::DestroyObject(void* address) {
     if (!address) return;
-    ForEachCall([&](auto& call) { call.Unbind(address); });
+    Unbind(address);
     std::unique_ptr<Object> object;
     {
         const std::scoped_lock lock(mutex_);

@@ -113,6 +113,9 @@ private:
     template <class Handle, class Size, class Creator, class Destroyer>
     Handle CreateObject(Size size, Creator create, Destroyer destroy, std::optional<ResourceRecord> resource = {});
     void DestroyObject(void* address);
+    void Unbind(const void* object);
+    template <uint32_t slot>
+    bool IsInForce();  // the last call of this setter has not been replaced by another's
     Object* Find(const void* address);
     const ResourceRecord& Description(D3D10DDI_HRESOURCE resource);
     D3D10DDI_HRESOURCE CreateResourceFrom(ResourceRecord record, const D3D10_DDIARG_SUBRESOURCE_UP* contents);

@@ -33,7 +33,6 @@ constexpr Binding BindingOf(uint32_t slot) {
 }
 
 struct NothingKept {
-    void Keep(auto...) {}
     bool Forget(const void*) { return false; }
 };
 
@@ -42,6 +41,9 @@ class DeviceCall;
 template <uint32_t slot, class Result, class... Arguments>
 class DeviceCall<slot, Result(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...)> {
 public:
+    static constexpr uint32_t kSlot = slot;
+    static constexpr Binding kBinding = BindingOf(slot);
+
     explicit DeviceCall(LiveTables& tables) : tables_(tables) {}
     DeviceCall(const DeviceCall&) = delete;
 
@@ -59,15 +61,10 @@ public:
     void Repeat(UINT start, UINT count) { kept_.Repeat(Sender(), start, count); }
     void RepeatAll() { kept_.RepeatAll(Sender()); }
 
-    // Binds null where an object was bound that is about to be destroyed.
-    void Unbind(const void* object) {
-        if (kept_.Forget(object)) {
-            if constexpr (kBinding != Binding::None) RepeatAll();
-        }
-    }
+    // Puts null in the place of an object; true when it was there.
+    bool Forget(const void* object) { return kept_.Forget(object); }
 
 private:
-    static constexpr Binding kBinding = BindingOf(slot);
     template <Binding binding, class = void>
     struct KeptFor {
         using Type = NothingKept;

@@ -193,6 +193,19 @@ TEST_F(KernelDevice, FailsTheCallThatATestNames) {
     EXPECT_EQ(kernel.CancelFailures(), 1u);
 }
 
+TEST_F(KernelDevice, ShowsWhatIsPresentedAfterTheBatchesBefore) {
+    const Buffer batch = Allocate(), shown = Allocate();
+    MakeResident(batch);
+    WaitForPaging(MakeResident(shown));
+    SubmitStore(batch, shown.address, 1);
+    device->SetPresentResult(DXGI_DDI_ERR_UNSUPPORTED);
+    DXGIDDICB_PRESENT present{.hSrcAllocation = shown.handle, .pDXGIContext = this, .hContext = context};
+    EXPECT_EQ(host::KernelDevice::kDxgiCallbacks.pfnPresentCb(device->Handle(), &present), DXGI_DDI_ERR_UNSUPPORTED);
+    EXPECT_THAT(device->TakePresents(), ElementsAre(host::Present{{shown.handle}, 0, this, 1}));
+    Deallocate(batch);
+    Deallocate(shown);
+}
+
 TEST_F(KernelDevice, SaysWhatTheDriverLeftBehind) {
     Allocate();
     const host::ExpectFaults faults;

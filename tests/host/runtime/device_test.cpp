@@ -1,5 +1,6 @@
 #include "host/runtime/device.h"
 
+#include "companions/surface_layout.h"
 #include "tests/faults.h"
 #include "tests/host/runtime/fake_driver.h"
 
@@ -8,6 +9,7 @@
 
 #include <array>
 #include <cstring>
+#include <map>
 #include <vector>
 
 namespace {
@@ -18,7 +20,9 @@ using testing::HasSubstr;
 // What the driver saw.
 D3D11DDI_DEVICEFUNCS* functions;  // where the runtime last said that they are
 std::vector<D3D10DDI_HSHADERRESOURCEVIEW> views;
+D3D10DDI_HSHADER boundShader;
 std::vector<UINT> classInstances;
+std::map<void*, RuntimeHandle> runtimeDevices;
 std::vector<void*> queries;
 HRESULT creationError;  // what it reports when it creates a query
 
@@ -27,12 +31,14 @@ void DDI_CALL SetViews(D3D10DDI_HDEVICE, UINT start, UINT count, const D3D10DDI_
     views.insert(views.end(), all, all + count);
 }
 
-void DDI_CALL SetShader(D3D10DDI_HDEVICE, D3D10DDI_HSHADER) {
+void DDI_CALL SetShader(D3D10DDI_HDEVICE, D3D10DDI_HSHADER shader) {
+    boundShader = shader;
     classInstances.clear();
 }
 
-void DDI_CALL SetShaderWithInterfaces(D3D10DDI_HDEVICE, D3D10DDI_HSHADER, UINT count, const UINT* interfaces,
+void DDI_CALL SetShaderWithInterfaces(D3D10DDI_HDEVICE, D3D10DDI_HSHADER shader, UINT count, const UINT* interfaces,
                                       const D3D11DDIARG_POINTERDATA*) {
+    boundShader = shader;
     classInstances.assign(interfaces, interfaces + count);
 }
 
@@ -44,7 +50,43 @@ void DDI_CALL CreateQuery(D3D10DDI_HDEVICE, const D3D10DDIARG_CREATEQUERY*, D3D1
     if (Failed(creationError)) device.p11UMCallbacks->pfnSetErrorCb(device.hRTCoreLayer, creationError);
 }
 
+// Resources are buffers, and their private memory holds nothing but the allocation.
+D3DKMT_HANDLE& AllocationOf(D3D10DDI_HRESOURCE resource) {
+    return *static_cast<D3DKMT_HANDLE*>(resource.pDrvPrivate);
+}
+
+constexpr uint32_t kResourceData = 0x5A5A;  // what the driver keeps with every resource
+void DDI_CALL CreateResource(D3D10DDI_HDEVICE, const D3D11DDIARG_CREATERESOURCE* resource, D3D10DDI_HRESOURCE handle,
+                             RuntimeHandle hRTResource) {
+    const UINT size = resource->pMipInfoList->TexelWidth;
+    SurfaceLayout layout;
+    layout.request.width = layout.rowPitch = layout.mainSize = size;
+    layout.sliceRows = 1;
+    layout.pageSize = host::kPageSize;
+    D3DDDI_ALLOCATIONINFO info{.pPrivateDriverData = &layout, .PrivateDriverDataSize = sizeof layout};
+    D3DDDICB_ALLOCATE allocate{&kResourceData, sizeof kResourceData, hRTResource, 0, 1, &info};
+    const D3D11DDIARG_CREATEDEVICE& device = FakeDriver::device;
+    device.pKTCallbacks->pfnAllocateCb(device.hRTDevice, &allocate);
+    D3DDDICB_LOCK2 lock{.hAllocation = info.hAllocation};
+    device.pKTCallbacks->pfnLock2Cb(device.hRTDevice, &lock);
+    std::memcpy(lock.pData, resource->pInitialDataUP->pSysMem, size);
+    AllocationOf(handle) = info.hAllocation;
+}
+
+uint32_t openedData;
+void DDI_CALL OpenResource(D3D10DDI_HDEVICE, const D3D10DDIARG_OPENRESOURCE* open, D3D10DDI_HRESOURCE handle,
+                           RuntimeHandle) {
+    std::memcpy(&openedData, open->pPrivateDriverData, sizeof openedData);
+    AllocationOf(handle) = open->pOpenAllocationInfo->hAllocation;
+}
+
+void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE handle) {
+    const D3DDDICB_DEALLOCATE2 deallocate{.NumAllocations = 1, .HandleList = &AllocationOf(handle)};
+    FakeDriver::device.pKTCallbacks->pfnDeallocate2Cb(runtimeDevices[hDevice.pDrvPrivate], &deallocate);
+}
+
 void FillFunctions(D3D11DDI_DEVICEFUNCS& table) {
+    runtimeDevices[FakeDriver::device.hDrvDevice.pDrvPrivate] = FakeDriver::device.hRTDevice;
     functions = &table;
     table.pfnRelocateDeviceFuncs = [](D3D10DDI_HDEVICE, D3D11DDI_DEVICEFUNCS* moved) DDI_CALL { functions = moved; };
     table.pfnPsSetShaderResources = SetViews;
@@ -53,6 +95,13 @@ void FillFunctions(D3D11DDI_DEVICEFUNCS& table) {
     table.pfnCalcPrivateQuerySize = [](D3D10DDI_HDEVICE, const D3D10DDIARG_CREATEQUERY*)
                                         DDI_CALL { return kQuerySize; };
     table.pfnCreateQuery = CreateQuery;
+    table.pfnCalcPrivateResourceSize = [](D3D10DDI_HDEVICE, const D3D11DDIARG_CREATERESOURCE*)
+                                           DDI_CALL -> SIZE_T { return sizeof(D3DKMT_HANDLE); };
+    table.pfnCalcPrivateOpenedResourceSize = [](D3D10DDI_HDEVICE, const D3D10DDIARG_OPENRESOURCE*)
+                                                 DDI_CALL -> SIZE_T { return sizeof(D3DKMT_HANDLE); };
+    table.pfnCreateResource = CreateResource;
+    table.pfnOpenResource = OpenResource;
+    table.pfnDestroyResource = DestroyResource;
     table.pfnDestroyQuery = [](D3D10DDI_HDEVICE, D3D10DDI_HQUERY) DDI_CALL {};
 }
 
@@ -103,6 +152,19 @@ TEST_F(HostDevice, RemembersWhetherAShaderWasBoundWithClassInstances) {
     EXPECT_TRUE(classInstances.empty());
 }
 
+TEST_F(HostDevice, UnbindsOnlyWhatIsStillBoundWhenItIsDestroyed) {
+    const D3D10DDI_HQUERY former = device->Create(D3D10DDIARG_CREATEQUERY{});
+    const D3D10DDI_HQUERY current = device->Create(D3D10DDIARG_CREATEQUERY{});
+    const UINT interface = 7;
+    const D3D11DDIARG_POINTERDATA data{};
+    device->PsSetShader({former.pDrvPrivate});
+    device->PsSetShaderWithIfaces({current.pDrvPrivate}, 1, &interface, &data);
+    device->Destroy(former);
+    EXPECT_EQ(boundShader.pDrvPrivate, current.pDrvPrivate);
+    device->Destroy(current);
+    EXPECT_EQ(boundShader.pDrvPrivate, nullptr);
+}
+
 TEST_F(HostDevice, GivesObjectsMemoryAtEveryAlignment) {
     for (int i = 0; i < 4; ++i) device->Create(D3D10DDIARG_CREATEQUERY{});
     std::vector<uintptr_t> offsets;
@@ -119,6 +181,29 @@ TEST_F(HostDevice, ReturnsNoObjectThatFailedAndKeepsTheError) {
     const host::ExpectFaults faults;
     device.reset();
     EXPECT_THAT(faults.texts, ElementsAre(HasSubstr("nobody expected: E_OUTOFMEMORY")));
+}
+
+TEST_F(HostDevice, GivesEveryBufferTheMemoryOfTheNextOneAfterAFlip) {
+    FakeDriver::device.DXGIBaseDDI.pDXGIDDIBaseFunctions->pfnRotateResourceIdentities =
+        [](DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIES*) DDI_CALL { return S_OK; };
+    std::vector<D3D10DDI_HRESOURCE> buffers;
+    for (const uint32_t value : {1, 2, 3}) buffers.push_back(device->Create(host::Buffer{.size = 4}, &value));
+    EXPECT_EQ(device->Rotate(buffers), S_OK);
+    for (const uint32_t value : {2, 3, 1}) {
+        EXPECT_THAT(device->Contents(buffers.front()), ElementsAre(value));
+        buffers.erase(buffers.begin());
+    }
+}
+
+TEST_F(HostDevice, OpensTheMemoryOfAnother) {
+    const uint32_t value = 42;
+    const D3D10DDI_HRESOURCE shared =
+        device->Create(host::Buffer{.size = 4, .misc = D3D10_DDI_RESOURCE_MISC_SHARED}, &value);
+    host::Device other(adapter);
+    const D3D10DDI_HRESOURCE opened = other.Open(*device, shared);
+    EXPECT_EQ(openedData, kResourceData);
+    device->Destroy(shared);
+    EXPECT_THAT(other.Contents(opened), ElementsAre(value));
 }
 
 TEST_F(HostDevice, NamesTheFunctionThatTheDriverLacks) {
