@@ -24,6 +24,18 @@ protected:
     host::Device device{adapter};
 };
 
+// Runs the steps again and again, while the first, the second, ... callback of the kernel driver fails, until none
+// does.
+template <class Steps>
+void WithEachCallFailing(host::Kernel& kernel, HRESULT result, Steps steps) {
+    for (uint32_t nth = 1; !testing::Test::HasFailure(); ++nth) {
+        SCOPED_TRACE("call " + std::to_string(nth) + " fails");
+        kernel.FailAnyCall(nth, result);
+        steps();
+        if (kernel.CancelFailures()) return;
+    }
+}
+
 #define ON_BOTH_FAMILIES(Suite)                      \
     INSTANTIATE_TEST_SUITE_P(                        \
         , Suite, testing::ValuesIn(host::kFamilies), \

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <utility>
 
 namespace host {
 namespace {
@@ -60,14 +61,14 @@ std::optional<uint64_t> AddressSpace::Map(std::shared_ptr<Backing> backing, cons
 
 bool AddressSpace::Free(uint64_t address) {
     const auto found = mappings_.find(address);
-    if (found == mappings_.end()) return false;
+    if (found == mappings_.end() || found->second.lastBatch != kEveryBatch) return false;
     std::erase(found->second.backing->addresses, address);
     mappings_.erase(found);
     return true;
 }
 
 void AddressSpace::Retire(Backing& backing, uint64_t lastBatch) {
-    for (const uint64_t address : backing.addresses) {
+    for (const uint64_t address : std::exchange(backing.addresses, {})) {
         mappings_.at(address).lastBatch = lastBatch;
         retired_.push_back(address);
     }
@@ -76,9 +77,10 @@ void AddressSpace::Retire(Backing& backing, uint64_t lastBatch) {
 void AddressSpace::StartBatch(uint64_t batch) {
     batch_ = batch;
     std::erase_if(retired_, [&](uint64_t address) {
-        const bool over = mappings_.at(address).lastBatch < batch;
-        if (over) Free(address);
-        return over;
+        const auto found = mappings_.find(address);
+        const bool isOver = found->second.lastBatch < batch;
+        if (isOver) mappings_.erase(found);
+        return isOver;
     });
 }
 
