@@ -20,7 +20,7 @@ inline constexpr UINT kAllocationStereo = 0x2;
 struct D3DDDICB_ALLOCATE {
     const void* pPrivateDriverData;
     UINT PrivateDriverDataSize;
-    RuntimeHandle hResource;      // the runtime's resource, or null
+    RuntimeHandle hResource;  // the runtime's resource, or null
     D3DKMT_HANDLE hKMResource;
     UINT NumAllocations;
     D3DDDI_ALLOCATIONINFO* pAllocationInfo;
@@ -92,13 +92,13 @@ struct D3DDDICB_CREATESYNCHRONIZATIONOBJECT2 {
     UINT Type;
     UINT Flags;
     DDI_ALIGN8 UINT64 InitialFenceValue;
-    const volatile UINT64* FenceValueCPUVirtualAddress;    // out
-    DDI_ALIGN8 UINT64 FenceValueGPUVirtualAddress;         // out
+    const volatile UINT64* FenceValueCPUVirtualAddress;  // out
+    DDI_ALIGN8 UINT64 FenceValueGPUVirtualAddress;       // out
     UINT EngineAffinity;
     std::byte Reserved[36];
     D3DKMT_HANDLE SharedHandle;
     UINT Reserved2;
-    DDI_ALIGN8 D3DKMT_HANDLE hSyncObject;                  // out
+    DDI_ALIGN8 D3DKMT_HANDLE hSyncObject;  // out
 };
 static_assert(sizeof(D3DDDICB_CREATESYNCHRONIZATIONOBJECT2) == 88);
 static_assert(offsetof(D3DDDICB_CREATESYNCHRONIZATIONOBJECT2, SharedHandle) == 72);

@@ -65,7 +65,7 @@ using RangeStateCallback = void(DDI_CALL*)(RuntimeHandle hRTCoreLayer, UINT star
 using PlainStateCallback = void(DDI_CALL*)(RuntimeHandle hRTCoreLayer);
 
 struct D3D11DDI_CORELAYER_DEVICECALLBACKS {
-#define ERROR_CALLBACK(index, name) void(DDI_CALL* pfn##name##Cb)(RuntimeHandle hRTCoreLayer, HRESULT hr);
+#define ERROR_CALLBACK(index, name) void(DDI_CALL * pfn##name##Cb)(RuntimeHandle hRTCoreLayer, HRESULT hr);
 #define STATE_CALLBACK(index, name, kind, slot) kind##StateCallback pfn##name##Cb;
 #define OTHER_CALLBACK(index, name, result, ...) \
     result(DDI_CALL* pfn##name##Cb)(RuntimeHandle hRTCoreLayer __VA_OPT__(, ) __VA_ARGS__);
@@ -116,7 +116,8 @@ static_assert(sizeof(DXGIDDICB_PRESENT_MULTIPLANE_OVERLAY) == 400);
 
 struct DXGI_DDI_BASE_CALLBACKS {
     HRESULT(DDI_CALL* pfnPresentCb)(RuntimeHandle hDevice, DXGIDDICB_PRESENT*);
-    HRESULT(DDI_CALL* pfnPresentMultiplaneOverlayCb)(RuntimeHandle hDevice, const DXGIDDICB_PRESENT_MULTIPLANE_OVERLAY*);
+    HRESULT(DDI_CALL* pfnPresentMultiplaneOverlayCb)
+    (RuntimeHandle hDevice, const DXGIDDICB_PRESENT_MULTIPLANE_OVERLAY*);
     HRESULT(DDI_CALL* pfnPresentMultiplaneOverlay1Cb)(RuntimeHandle hDevice, const void*);
     HRESULT(DDI_CALL* pfnSubmitPresentBltToHwQueueCb)(RuntimeHandle hDevice, const void*);
     HRESULT(DDI_CALL* pfnSubmitPresentToHwQueueCb)(RuntimeHandle hDevice, const void*);

@@ -26,9 +26,9 @@ inline constexpr BOOL TRUE = 1;
 using RuntimeHandle = void*;
 
 // A driver handle is the address of the memory that the runtime keeps for the driver's object.
-#define DDI_HANDLE(Name)                                       \
-    struct Name {                                              \
-        void* pDrvPrivate = nullptr;                           \
+#define DDI_HANDLE(Name)                                        \
+    struct Name {                                               \
+        void* pDrvPrivate = nullptr;                            \
         friend constexpr bool operator==(Name, Name) = default; \
     }
 
@@ -54,9 +54,15 @@ DDI_HANDLE(D3D11DDI_HSHADERCACHESESSION);
 // A kernel-driver handle: allocations, contexts, synchronisation objects, paging queues. 0 is none.
 using D3DKMT_HANDLE = uint32_t;
 
-constexpr HRESULT Result(uint32_t code) { return static_cast<HRESULT>(code); }
-constexpr bool Succeeded(HRESULT hr) { return hr >= 0; }
-constexpr bool Failed(HRESULT hr) { return hr < 0; }
+constexpr HRESULT Result(uint32_t code) {
+    return static_cast<HRESULT>(code);
+}
+constexpr bool Succeeded(HRESULT hr) {
+    return hr >= 0;
+}
+constexpr bool Failed(HRESULT hr) {
+    return hr < 0;
+}
 
 inline constexpr HRESULT S_OK = 0;
 inline constexpr HRESULT E_PENDING = Result(0x8000000A);  // residency, mapping: success with a fence to reach

@@ -9,6 +9,7 @@
 #include "driver/core/stage.h"
 
 #include <array>
+#include <atomic>
 
 namespace CORE {
 
@@ -53,7 +54,8 @@ struct Device {
     Adapter& adapter;
     RuntimeLink runtime;
     DeviceTraits traits;
-    bool removed = false;  // the GPU is gone: nothing is written or submitted any more
+    bool created = false;               // until then failures are the result of the creation, and not reported
+    std::atomic<bool> removed = false;  // the GPU is gone: nothing is written or submitted any more
 
     Memory memory;
     CommandBuffer commands;

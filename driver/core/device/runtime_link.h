@@ -9,10 +9,12 @@ namespace CORE {
 struct Device;
 
 struct RuntimeLink {
-    RuntimeHandle hRTAdapter = nullptr;
-    RuntimeHandle hRTDevice = nullptr;
-    RuntimeHandle hRTCoreLayer = nullptr;
-    uint32_t interfaceVersion = 0;
+    RuntimeLink(RuntimeHandle adapter, const D3D11DDIARG_CREATEDEVICE& arguments);
+
+    RuntimeHandle hRTAdapter;
+    RuntimeHandle hRTDevice;
+    RuntimeHandle hRTCoreLayer;
+    uint32_t interfaceVersion;
 
     // As many entries as the interface version has; the rest are null.
     D3DDDI_DEVICECALLBACKS kernel{};
@@ -20,8 +22,8 @@ struct RuntimeLink {
     DXGI_DDI_BASE_CALLBACKS dxgi{};
 
     // The runtime's memory, writable for the device's life: entries are swapped by draws and after device loss.
-    D3D11DDI_DEVICEFUNCS* deviceFuncs = nullptr;
-    DXGI_DDI_BASE_FUNCTIONS* dxgiFuncs = nullptr;
+    D3D11DDI_DEVICEFUNCS* deviceFuncs;
+    DXGI_DDI_BASE_FUNCTIONS* dxgiFuncs;
 };
 
 // Makes the runtime send one group of bound state again, through the live table, before this returns.

@@ -5,54 +5,72 @@
 #include "ddi/types.h"
 #include "driver/core/gpu_address.h"
 
+#include <cstddef>
+#include <span>
+
 namespace CORE {
 
 struct Device;
-struct Resource;
+struct GpuAllocation;
 
-// Who uses an allocation in other contexts; exists only for memory that is shared between them.
-struct CrossContextUse;
+// A place in a ring; one that leads to itself stands alone. The ring of resident memory is in the order of last use.
+struct RingPlace {
+    RingPlace() = default;
+    RingPlace(const RingPlace&) = delete;
 
-struct GpuAllocation {
-    GpuAllocation() = default;
-    GpuAllocation(const GpuAllocation&) = delete;
-    GpuAllocation& operator=(const GpuAllocation&) = delete;
-    // Gives the memory back, once the GPU has passed its last use.
-    ~GpuAllocation();
+    bool IsAlone() const { return next == this; }
+    void Leave();
+    void EnterBefore(RingPlace& place);
+    void TakeOver(RingPlace& place);
 
-    D3DKMT_HANDLE hAllocation = 0;    // 0: none, or memory inside `parentHeap`
-    Device* device = nullptr;         // set while there is something to give back
-    SurfaceLayout* layout = nullptr;  // owned; its bytes are the allocation's private data
-    GpuAddress gpuAddress = 0;
-    uint64_t pagingFence = 0;  // the GPU must not use the address before the paging queue has reached it
+    RingPlace* previous = this;
+    RingPlace* next = this;
+};
 
-    uint64_t lastReadFence = 0;
-    uint64_t lastWriteFence = 0;
-    uint64_t lastUseFence = 0;  // of the last batch that counted it
-    bool readInBatch = false;
-    bool writtenInBatch = false;
-    bool isPrimary = false;  // batches that write it name it to the kernel driver
-    bool isResident = false;
-    bool needsGuardPage = false;
-
-    std::byte* cpuAddress = nullptr;  // while locked or persistently mapped
-    void* systemMemory = nullptr;     // owned; the allocation's memory when the driver brought it
+// What moves when memory changes its owner.
+struct AllocationState {
+    D3DKMT_HANDLE hAllocation = 0;      // 0: none, or a part of `parentHeap`
+    Device* device = nullptr;           // set while there is something to give back
+    SurfaceLayout* layout = nullptr;    // owned; its bytes are the allocation's private data
+    void* systemMemory = nullptr;       // owned; the memory itself when the driver brought it
     GpuAllocation* parentHeap = nullptr;
-    uint64_t heapOffset = 0;
-    CrossContextUse* crossContext = nullptr;
-    Resource* owner = nullptr;
 
-    uint64_t surfaceSize = 0;     // main surface, auxiliary surfaces and tail
-    uint64_t allocationSize = 0;  // what is mapped into the GPU's address space
-    uint32_t usage = 0;
+    GpuAddress gpuAddress = 0;
+    GpuAddress addressBase = 0;         // commands name the memory by its distance from here
+    std::byte* cpuAddress = nullptr;    // while locked or persistently mapped
+
+    uint64_t pagingFence = 0;           // the GPU must not use the memory before the paging queue has reached it
+    uint64_t lastWriteFence = 0;        // of the last batch that writes it
+    uint64_t lastUseFence = 0;          // of the last batch that reads or writes it
+
+    uint64_t surfaceSize = 0;           // main surface, auxiliary surfaces and tail
+    uint64_t allocationSize = 0;        // what is mapped into the GPU's address space
+    MemoryUsage usage{};
+    bool isResident = false;
+    bool isPrimary = false;             // batches that write it name it to the kernel driver
+    bool isProtected = false;           // commands say so in their memory control
+    bool belongsToResource = false;     // of the runtime, so it never serves another one
+};
+
+struct GpuAllocation : AllocationState, RingPlace {
+    GpuAllocation() = default;
+    GpuAllocation(GpuAllocation&& other) noexcept;
+    GpuAllocation& operator=(GpuAllocation&& other) noexcept;
+    ~GpuAllocation();
 
     explicit operator bool() const { return hAllocation != 0 || parentHeap != nullptr; }
 };
+
+// The value that a command or a surface state carries for this memory.
+inline GpuAddress AddressOf(const GpuAllocation& allocation, uint64_t offset = 0) {
+    return allocation.gpuAddress - allocation.addressBase + offset;
+}
 
 // --- creation and release ------------------------------------------------------------------------------------------
 
 // What the driver allocates for itself.
 enum class AllocationKind : uint32_t {
+    CommandBuffer = 1,
     Scratch = 2,
     DynamicHeap = 4,
     SurfaceHeap = 8,
@@ -65,25 +83,32 @@ enum class AllocationKind : uint32_t {
     SaveArea = 0x8000,
 };
 
-// Creates a buffer that only the driver uses: laid out, allocated, mapped, and filled when there is initial data.
-// On failure the record stays empty.
-HRESULT CreateInternalAllocation(Device& device, AllocationKind kind, uint32_t flags, const void* initialData,
-                                 uint64_t size, GpuAllocation& allocation);
+enum class MemorySource : uint8_t {
+    KernelDriver,
+    SystemMemory,  // the driver's own; Kin11 has no use for it and ignores it
+};
 
-// Allocates and maps the memory of a layout, and takes the layout over, also on failure.
+// Creates a buffer that only the driver uses: laid out, allocated, mapped, and filled when there is initial data.
+// Without a size nothing is created. On failure the allocation stays empty.
+HRESULT CreateInternalAllocation(Device& device, AllocationKind kind, uint64_t size, GpuAllocation& allocation,
+                                 const void* initialData = nullptr, MemorySource source = MemorySource::KernelDriver);
+
+// Allocates and maps the memory of a layout, and takes the layout over, also on failure. Null is a layout that could
+// not be made.
 HRESULT AllocateForLayout(Device& device, SurfaceLayout* layout, RuntimeHandle hRTResource, GpuAllocation& allocation);
 
-// Empties the record. Deferred: the memory goes when the GPU has passed its last use.
-void DestroyAllocation(GpuAllocation& allocation, bool deferred);
+// The same in one call for all slices of a resource: each allocation has its `layout` already, and nothing else.
+HRESULT AllocateForLayouts(Device& device, std::span<GpuAllocation> allocations, RuntimeHandle hRTResource);
 
-// --- use by the GPU --------------------------------------------------------------------------------------------------
+// Gives the allocation larger or smaller memory with other contents. On failure it keeps what it has.
+HRESULT ResizeInternalAllocation(Device& device, AllocationKind kind, uint64_t size, GpuAllocation& allocation);
 
-// Makes the memory resident for the batch being written and stamps its fences. Every command that names memory needs
-// this first; for memory that the batch already uses it is a comparison.
-bool ReferenceAllocation(Device& device, GpuAllocation& allocation, bool write);
+// Gives the allocation memory that the GPU does not use, locked for writing, so that nobody waits. The contents are
+// lost. What pointed to its address has to be written again.
+HRESULT RenameAllocation(Device& device, GpuAllocation& allocation);
 
-// The value that a command or a surface state carries for this memory.
-GpuAddress AddressOf(const GpuAllocation& allocation, uint64_t offset = 0);
+// Empties the allocation. Its memory goes when the GPU has passed its last use, as it does at the end of its life.
+void DestroyAllocation(GpuAllocation& allocation);
 
 // --- use by the CPU --------------------------------------------------------------------------------------------------
 
@@ -93,7 +118,6 @@ enum class LockFlags : uint32_t {
     DonotWait = 0x4,
     IgnoreSync = 0x8,
     LockEntire = 0x10,
-    Discard = 0x80,
     IgnoreReadSync = 0x400,
 
     Read = ReadOnly | LockEntire,
@@ -105,10 +129,26 @@ constexpr bool Has(LockFlags flags, LockFlags bit) {
     return (static_cast<uint32_t>(flags) & static_cast<uint32_t>(bit)) != 0;
 }
 
-// Gives the CPU an address once the GPU no longer uses the memory in a way that conflicts with the access.
-HRESULT LockAllocationForCpu(Device& device, LockFlags flags, GpuAllocation& allocation, void*& address);
+// Sets `cpuAddress`, once the GPU no longer uses the memory in a way that conflicts with the access.
+// D3DDDIERR_WASSTILLDRAWING when that would mean waiting, and the flags forbid it.
+HRESULT LockAllocationForCpu(Device& device, LockFlags flags, GpuAllocation& allocation);
 
-// Keeps persistent mappings unless forced.
+// Keeps the mapping for the next lock where that is allowed, unless forced.
 HRESULT UnlockAllocation(Device& device, GpuAllocation& allocation, bool force = false);
+
+// A lock that ends with its scope.
+class CpuMapping {
+public:
+    CpuMapping() = default;
+    CpuMapping(const CpuMapping&) = delete;
+    ~CpuMapping();
+
+    HRESULT Lock(Device& device, LockFlags flags, GpuAllocation& allocation);
+    std::byte* Bytes() const { return allocation_->cpuAddress; }
+
+private:
+    Device* device_ = nullptr;
+    GpuAllocation* allocation_ = nullptr;
+};
 
 }  // namespace CORE

@@ -2,10 +2,11 @@
 #pragma once
 
 #include "ddi/kernel_callbacks.h"
+#include "driver/core/memory/deferred_releases.h"
 #include "driver/core/memory/gpu_allocation.h"
 
+#include <array>
 #include <atomic>
-#include <memory>
 
 namespace CORE {
 
@@ -24,35 +25,48 @@ private:
     std::atomic<uint64_t> value_ = 0;
 };
 
-struct DeferredReleases;
-struct ResidencyList;
+// What the surface-layout library says of each usage, asked once so that commands need not.
+struct MemoryPolicies {
+    std::array<uint8_t, 256> cacheControl{};
+    std::array<bool, 256> isGlobal{};
+};
 
 struct Memory {
-    Memory();
-    ~Memory();
-
     // The fence that every submission signals. Its completed value is read where the GPU writes it.
     D3DKMT_HANDLE hFence = 0;
     const volatile UINT64* completedFenceAddress = nullptr;
     uint32_t cpuWaits = 0;
 
     D3DKMT_HANDLE hPagingQueue = 0;
+    D3DKMT_HANDLE hPagingFence = 0;
     const volatile UINT64* pagingFenceAddress = nullptr;
     RisingFence pagingFenceHigh;    // highest value that any mapping returned
     RisingFence pagingFenceToWait;  // what the next submission must wait for
 
     bool keepMapped = true;  // allocations keep their CPU address between locks
 
-    std::unique_ptr<DeferredReleases> releases;
-    std::unique_ptr<ResidencyList> residency;
+    MemoryPolicies policies;
+    RingPlace residents;  // the memory used longest ago comes first
+    DeferredReleases releases;
 };
 
-// Creation's and destruction's share in this folder: the fence, the paging queue, and what they need.
+// Creation's and destruction's share in this folder: the fence, the paging queue, and what they need. Closing also
+// takes back what a failed opening left, and comes after all other parts have given back their memory.
 HRESULT OpenMemory(Device& device);
 void CloseMemory(Device& device);
 
+// For after every submission: gives back the memory that the GPU has passed meanwhile.
+void ReleasePassedMemory(Device& device);
+
 // Waits on the CPU until the GPU has passed a fence. A value that was never submitted is flushed for, or clamped.
 HRESULT WaitForFence(Device& device, uint64_t fence);
-uint64_t CompletedFence(const Device& device);
+
+// The values in place, one read each although this is 32-bit code.
+inline uint64_t CompletedFence(const Memory& memory) {
+    return __atomic_load_n(memory.completedFenceAddress, __ATOMIC_ACQUIRE);
+}
+inline uint64_t CompletedPagingFence(const Memory& memory) {
+    return __atomic_load_n(memory.pagingFenceAddress, __ATOMIC_ACQUIRE);
+}
 
 }  // namespace CORE

@@ -113,8 +113,4 @@ void PrepareResourceForUse(Device& device, Resource& resource, bool skipAux = fa
 void ResolvePendingClear(Device& device, Resource& resource);
 void ResolvePendingCopy(Device& device, Resource& resource);
 
-// Whether the batch being written uses the memory, and whether the GPU may still use it.
-bool IsInBatch(const Device& device, const GpuAllocation& allocation);
-bool IsBusy(const Device& device, const GpuAllocation& allocation);
-
 }  // namespace CORE

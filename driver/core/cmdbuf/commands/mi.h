@@ -92,14 +92,14 @@ struct MiStoreDwords {
     uint32_t count = 0;
     GpuAddress address = 0;
     bool global = false;
-    bool clearColour = false;  // set for the four dwords of a clear colour
+    bool clearColor = false;  // set for the four dwords of a clear colour
 
     constexpr std::array<uint32_t, 3> Dwords() const {
-        return {0x10000000 | Bit<22>(global) | Bit<10>(clearColour) | Bits<9, 0>(count + 1), LowHalf(address) & ~3u,
+        return {0x10000000 | Bit<22>(global) | Bit<10>(clearColor) | Bits<9, 0>(count + 1), LowHalf(address) & ~3u,
                 HighHalf(address)};
     }
 };
-static_assert(Encodes(MiStoreDwords{.count = 4, .clearColour = true}, 0x10000405, 0, 0));
+static_assert(Encodes(MiStoreDwords{.count = 4, .clearColor = true}, 0x10000405, 0, 0));
 
 // MI_LOAD_REGISTER_IMM
 struct MiLoadRegisterImm {

@@ -77,6 +77,10 @@ inline constexpr uint32_t kBit5Of7004On = Masked(0x20, 0x29A0);
 inline constexpr uint32_t kBit5Of7004Off = Masked(0x20, 0x2980);
 inline constexpr uint32_t kStart7300 = Masked(0x20, 0x20);
 inline constexpr uint32_t kStart7308 = Masked(0x1000, 0x1000);
+inline constexpr uint32_t kPreemptionOn = Masked(1, 1);
+inline constexpr uint32_t kPipelineMode3D = ByFamily(Masked(0xFFFF, 0), Masked(0xC, 0));
+inline constexpr uint32_t kPipelineModeGpgpu = ByFamily(Masked(0xFFFF, 0x1111), Masked(0xC, 0x8));
+
 // Kin9's Register::SliceHashing joins a part for the target's tiling (0, 1 or 2) with one for each of the first three
 // units that has a place in the adapter's table.
 constexpr uint32_t SliceHashingOfTiling(uint32_t tiling) {
@@ -86,10 +90,6 @@ constexpr uint32_t SliceHashingOfUnit(uint32_t unit, uint32_t place) {
     return Masked(3, 3 - place) << 2 * unit;
 }
 static_assert((SliceHashingOfTiling(2) | SliceHashingOfUnit(1, 2)) == 0x1B0C0204);
-
-inline constexpr uint32_t kPreemptionOn = Masked(1, 1);
-inline constexpr uint32_t kPipelineMode3D = ByFamily(Masked(0xFFFF, 0), Masked(0xC, 0));
-inline constexpr uint32_t kPipelineModeGpgpu = ByFamily(Masked(0xFFFF, 0x1111), Masked(0xC, 0x8));
 
 // The L3 cache is divided anew for each pipeline: Register::L3Partition takes these, L3Second always the same.
 inline constexpr uint32_t kL3Second = ByFamily(0x00000300, 0x0000000C);  // Kin9: product family 24 alone has it

@@ -1,0 +1,99 @@
+#include "driver/core/device/device.h"
+
+#include "driver/core/device/entry_points.h"
+#include "driver/core/device/exceptions.h"
+#include "driver/core/device/function_tables.h"
+#include "platform/module.h"
+#include "platform/process.h"
+
+#include <algorithm>
+#include <new>
+
+namespace CORE {
+namespace {
+
+// What a setting of the control panel has for the kernel driver; it may refuse the device for it.
+constexpr size_t kCreationValueByte = 68;
+
+DeviceTraits TraitsOf(const AdapterInfo& info, UINT creationFlags) {
+    return {
+        .productFamily = info.Get(adapter_info::kProductFamily),
+        .hardwareTables = info.Has(adapter_info::kHardwareBindingTables),
+        .tablePoolRequired = info.Has(adapter_info::kBindingTablePoolRequired),
+        .gatherPool = info.Has(adapter_info::kGatherPool),
+        .isCompositor = platform::IsModuleLoaded("dwm.exe") && platform::IsModuleLoaded("dwmcore.dll"),
+        .noExtraThreads = (creationFlags & D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION) != 0,
+        .workerThreadCount = std::max(platform::ProcessorCount(), 2u) - 1,
+    };
+}
+
+HRESULT AnnounceToKernelDriver(Device& device) {
+    const uint32_t value = device.adapter.settings.application[1];
+    if (value == 0) return S_OK;
+    EscapeBlock request{.code = EscapeCode::DeviceCreation};
+    request.Set(kCreationValueByte, value);
+    return SendEscape(device, 0, &request, sizeof request);
+}
+
+HRESULT Open(Device& device) {
+    if (const HRESULT hr = OpenMemory(device); Failed(hr)) return hr;
+    if (const HRESULT hr = OpenCommandBuffer(device); Failed(hr)) return hr;
+    return AnnounceToKernelDriver(device);
+}
+
+}  // namespace
+
+Device::Device(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& arguments)
+    : adapter(owner),
+      runtime(owner.info.Get(adapter_info::kRuntimeAdapter), arguments),
+      traits(TraitsOf(owner.info, arguments.Flags)) {}
+
+Device::~Device() {
+    WaitForFence(*this, commands.lastSubmittedFence);
+    if (created && runtime.coreLayer.pfnPerformAmortizedProcessingCb)
+        runtime.coreLayer.pfnPerformAmortizedProcessingCb(runtime.hRTCoreLayer);
+    CloseCommandBuffer(*this);
+    CloseMemory(*this);
+}
+
+// --- the adapter's functions ---------------------------------------------------------------------------------------
+
+SIZE_T DDI_CALL CalcPrivateDeviceSize(D3D10DDI_HADAPTER, const D3D10DDIARG_CALCPRIVATEDEVICESIZE*) {
+    return kPrivateDeviceSize;
+}
+
+HRESULT DDI_CALL CreateDevice(D3D10DDI_HADAPTER hAdapter, D3D11DDIARG_CREATEDEVICE* arguments) try {
+    if (!arguments || !arguments->hDrvDevice.pDrvPrivate || arguments->Interface < kInterface20) return E_INVALIDARG;
+    if (!HasFunctionTables(arguments->Interface)) return E_FAIL;
+
+    // The layer above has written its word already.
+    Device& place = DeviceFrom(arguments->hDrvDevice);
+    const auto layerWord = place.profileLayerWord;
+
+    // Destroys what a failure leaves behind.
+    struct Destroy {
+        void operator()(Device* device) const { device->~Device(); }
+    };
+    std::unique_ptr<Device, Destroy> device(new (&place) Device(AdapterFrom(hAdapter), *arguments));
+    device->profileLayerWord = layerWord;
+    if (const HRESULT hr = Open(*device); Failed(hr)) return hr;
+
+    InstallFunctions(device->runtime);
+    device->created = true;
+    device.release();
+    return S_OK;
+} catch (...) {
+    return ResultOfException();
+}
+
+// --- device functions ----------------------------------------------------------------------------------------------
+
+void DDI_CALL DestroyDevice(D3D10DDI_HDEVICE hDevice) {
+    DeviceFrom(hDevice).~Device();
+}
+
+void DDI_CALL RelocateDeviceFuncs(D3D10DDI_HDEVICE hDevice, D3D11DDI_DEVICEFUNCS* pNewDeviceFuncs) {
+    DeviceFrom(hDevice).runtime.deviceFuncs = pNewDeviceFuncs;
+}
+
+}  // namespace CORE

@@ -1,0 +1,22 @@
+// Exceptions end at the runtime's interface, which knows results only.
+#pragma once
+
+#include "ddi/types.h"
+#include "driver/core/family.h"
+
+#include <new>
+
+namespace CORE {
+
+// For handlers that catch everything.
+inline HRESULT ResultOfException() {
+    try {
+        throw;
+    } catch (const std::bad_alloc&) {
+        return E_OUTOFMEMORY;
+    } catch (...) {
+        return E_UNEXPECTED;
+    }
+}
+
+}  // namespace CORE

@@ -1,0 +1,129 @@
+#include "driver/core/device/function_tables.h"
+
+#include "driver/core/device/device.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/device/exceptions.h"
+
+#include <string_view>
+#include <type_traits>
+
+namespace CORE {
+namespace {
+
+constexpr uint32_t kFirstInterface = kInterface20;
+constexpr uint32_t kNeverOffered = 0xB0021;
+
+constexpr bool HasSlot(uint32_t interfaceVersion, uint32_t since) {
+    return interfaceVersion >= (kFirstInterface & ~0xFFu) + since;
+}
+
+// The last DXGI function came later than the others.
+constexpr bool HasDxgiSlot(uint32_t interfaceVersion, uint32_t slot) {
+    return interfaceVersion >= kInterface22 || slot + 1 < kDxgiFunctionCount;
+}
+
+// --- the core's functions ------------------------------------------------------------------------------------------
+
+// What a function answers that could not do its work.
+constexpr HRESULT AnswerOf(std::string_view resultType, HRESULT failure) {
+    if (resultType == "HRESULT") return failure;
+    return resultType == "BOOL" ? TRUE : 0;
+}
+
+// Keeps exceptions from the runtime, which knows none.
+template <auto function, HRESULT failure, class = decltype(function)>
+struct Guarded;
+template <auto function, HRESULT failure, class Result, class... Arguments>
+struct Guarded<function, failure, Result(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...)> {
+    static Result DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
+        try {
+            return function(hDevice, arguments...);
+        } catch (...) {
+            ReportError(DeviceFrom(hDevice), ResultOfException(), ErrorSite::Memory);
+            return static_cast<Result>(failure);
+        }
+    }
+};
+template <auto function, HRESULT failure, class Record>
+struct Guarded<function, failure, HRESULT(DDI_CALL*)(Record*)> {
+    static HRESULT DDI_CALL Call(Record* arguments) {
+        try {
+            return function(arguments);
+        } catch (...) {
+            return ResultOfException();
+        }
+    }
+};
+
+// The calls that an application makes most allocate nothing, and are entered without a detour.
+template <auto function, LayerTreatment layer, HRESULT failure = E_OUTOFMEMORY>
+auto Entry() {
+    if constexpr (layer == LayerTreatment::Queued)
+        return function;
+    else
+        return function ? &Guarded<function, failure>::Call : nullptr;
+}
+
+}  // namespace
+
+bool HasFunctionTables(uint32_t interfaceVersion) {
+    return interfaceVersion >= kFirstInterface && interfaceVersion != kNeverOffered;
+}
+
+void InstallFunctions(const RuntimeLink& runtime) {
+    D3D11DDI_DEVICEFUNCS& functions = *runtime.deviceFuncs;
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
+    if (HasSlot(runtime.interfaceVersion, since))                           \
+        functions.pfn##name = Entry<&name, LayerTreatment::layer, AnswerOf(#result, E_OUTOFMEMORY)>();
+#include "ddi/device_functions.def"
+
+    // A copy converts where it must. The layers above rely on finding the same function twice.
+    functions.pfnResourceConvert = functions.pfnResourceCopy;
+    functions.pfnResourceConvertRegion = functions.pfnResourceCopyRegion;
+
+    DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions = *runtime.dxgiFuncs;
+#define DXGI_FUNCTION(slot, name, record, loss) \
+    if (HasDxgiSlot(runtime.interfaceVersion, slot)) dxgiFunctions.pfn##name = Entry<&name, LayerTreatment::Drained>();
+    DXGI_FUNCTIONS(DXGI_FUNCTION)
+#undef DXGI_FUNCTION
+}
+
+// --- after device loss ---------------------------------------------------------------------------------------------
+
+namespace {
+
+template <class Argument>
+void ClearOutput(Argument) {}
+template <class Value>
+requires std::is_arithmetic_v<Value> &&(!std::is_const_v<Value>)void ClearOutput(Value* output) {
+    if (output) *output = {};
+}
+
+template <HRESULT answer, class Function>
+struct Removed;
+template <HRESULT answer, class Result, class... Arguments>
+struct Removed<answer, Result(DDI_CALL*)(Arguments...)> {
+    static Result DDI_CALL Call(Arguments... arguments) {
+        (ClearOutput(arguments), ...);
+        return static_cast<Result>(answer);
+    }
+};
+
+}  // namespace
+
+void InstallRemovedFunctions(const RuntimeLink& runtime) {
+    D3D11DDI_DEVICEFUNCS& functions = *runtime.deviceFuncs;
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...)             \
+    if (AfterLoss::loss == AfterLoss::Stub && HasSlot(runtime.interfaceVersion, since)) \
+        functions.pfn##name = Removed<AnswerOf(#result, D3DDDIERR_DEVICEREMOVED), decltype(functions.pfn##name)>::Call;
+#include "ddi/device_functions.def"
+
+    DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions = *runtime.dxgiFuncs;
+#define DXGI_FUNCTION(slot, name, record, loss) \
+    if (AfterLoss::loss == AfterLoss::Stub)     \
+        dxgiFunctions.pfn##name = Removed<D3DDDIERR_DEVICEREMOVED, decltype(dxgiFunctions.pfn##name)>::Call;
+    DXGI_FUNCTIONS(DXGI_FUNCTION)
+#undef DXGI_FUNCTION
+}
+
+}  // namespace CORE

@@ -1,0 +1,131 @@
+#include "driver/core/device/runtime_link.h"
+
+#include "driver/core/device/device.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+#include <iterator>
+#include <utility>
+
+namespace CORE {
+namespace {
+
+// How many callbacks a runtime has, from the interface version on that is named first.
+struct CallbackCounts {
+    uint32_t since;
+    uint8_t coreLayer, kernel, dxgi;
+};
+constexpr std::array<CallbackCounts, 5> kCallbackCounts = {{
+    {kInterface20, 42, 55, 2},
+    {kInterface23, 46, 62, 3},
+    {kInterface25, 46, 63, 4},
+    {kInterface26, 46, 64, 5},
+    {kInterface27, 46, 65, 5},
+}};
+
+CallbackCounts CountsOf(uint32_t interfaceVersion) {
+    const auto after = std::ranges::upper_bound(kCallbackCounts, interfaceVersion, {}, &CallbackCounts::since);
+    return *std::prev(after);
+}
+
+// Only so many entries of the runtime's table are there to be read.
+template <class Table>
+void CopyCallbacks(Table& copy, const Table* table, size_t count) {
+    std::memcpy(&copy, table, count * sizeof(void*));
+}
+
+}  // namespace
+
+RuntimeLink::RuntimeLink(RuntimeHandle adapter, const D3D11DDIARG_CREATEDEVICE& arguments)
+    : hRTAdapter(adapter),
+      hRTDevice(arguments.hRTDevice),
+      hRTCoreLayer(arguments.hRTCoreLayer),
+      interfaceVersion(arguments.Interface),
+      deviceFuncs(arguments.p11DeviceFuncs),
+      dxgiFuncs(arguments.DXGIBaseDDI.pDXGIDDIBaseFunctions) {
+    const CallbackCounts counts = CountsOf(interfaceVersion);
+    CopyCallbacks(kernel, arguments.pKTCallbacks, counts.kernel);
+    CopyCallbacks(coreLayer, arguments.p11UMCallbacks, counts.coreLayer);
+    CopyCallbacks(dxgi, arguments.DXGIBaseDDI.pDXGIBaseCallbacks, counts.dxgi);
+}
+
+// --- state ---------------------------------------------------------------------------------------------------------
+
+namespace {
+
+using Callbacks = D3D11DDI_CORELAYER_DEVICECALLBACKS;
+
+// The callback that sends a group again: one that takes a range of slots, or one that takes nothing.
+struct StateCallback {
+    constexpr StateCallback() = default;
+    constexpr StateCallback(RangeStateCallback Callbacks::*callback) : range(callback) {}
+    constexpr StateCallback(PlainStateCallback Callbacks::*callback) : plain(callback) {}
+
+    RangeStateCallback Callbacks::*range = nullptr;
+    PlainStateCallback Callbacks::*plain = nullptr;
+};
+
+constexpr std::pair<StateGroup, StateCallback> kGroups[] = {
+// clang-format off
+#define STAGE(Stage)                                                    \
+    {StateGroup::Stage##Samplers,       &Callbacks::pfnState##Stage##SamplerCb},  \
+    {StateGroup::Stage##Constants,      &Callbacks::pfnState##Stage##ConstBufCb}, \
+    {StateGroup::Stage##ConstantsSaved, &Callbacks::pfnState##Stage##ConstBufCb}, \
+    {StateGroup::Stage##Resources,      &Callbacks::pfnState##Stage##SrvCb},      \
+    {StateGroup::Stage##ResourcesSaved, &Callbacks::pfnState##Stage##SrvCb},      \
+    {StateGroup::Stage##Shader,         &Callbacks::pfnState##Stage##ShaderCb}
+    STAGE(Vs), STAGE(Hs), STAGE(Ds), STAGE(Gs), STAGE(Ps), STAGE(Cs),
+#undef STAGE
+    {StateGroup::InputLayout,        &Callbacks::pfnStateIaInputLayoutCb},
+    {StateGroup::Topology,           &Callbacks::pfnStateIaPrimitiveTopologyCb},
+    {StateGroup::IndexBuffer,        &Callbacks::pfnStateIaIndexBufCb},
+    {StateGroup::VertexBuffers,      &Callbacks::pfnStateIaVertexBufCb},
+    {StateGroup::VertexBuffersSaved, &Callbacks::pfnStateIaVertexBufCb},
+    {StateGroup::StreamOutput,       &Callbacks::pfnStateSoTargetsCb},
+    {StateGroup::Rasterizer,         &Callbacks::pfnStateRsRastStateCb},
+    {StateGroup::Scissors,           &Callbacks::pfnStateRsScissorCb},
+    {StateGroup::Viewports,          &Callbacks::pfnStateRsViewportsCb},
+    {StateGroup::Blend,              &Callbacks::pfnStateOmBlendStateCb},
+    {StateGroup::DepthStencil,       &Callbacks::pfnStateOmDepthStateCb},
+    {StateGroup::Outputs,            &Callbacks::pfnStateOmRenderTargetsCb},
+    {StateGroup::CsUavs,             &Callbacks::pfnStateCsUavCb},
+    {StateGroup::CsUavsSaved,        &Callbacks::pfnStateCsUavCb},
+    // clang-format on
+};
+
+constexpr auto kCallbackOfGroup = [] {
+    std::array<StateCallback, std::bit_width(kAllState)> callbacks{};
+    for (const auto& [group, callback] : kGroups) callbacks[static_cast<size_t>(group)] = callback;
+    return callbacks;
+}();
+static_assert(std::ssize(kGroups) == std::popcount(kAllState));
+
+}  // namespace
+
+void ResendState(Device& device, StateGroup group) {
+    const RuntimeLink& runtime = device.runtime;
+    const StateCallback callback = kCallbackOfGroup[static_cast<size_t>(group)];
+    device.marks.refreshActive = true;
+    if (callback.range)
+        (runtime.coreLayer.*callback.range)(runtime.hRTCoreLayer, 0, kAllSlots);
+    else
+        (runtime.coreLayer.*callback.plain)(runtime.hRTCoreLayer);
+    device.marks.refreshActive = false;
+    device.marks.flushedDuringRefresh = false;
+}
+
+// --- the kernel driver ---------------------------------------------------------------------------------------------
+
+HRESULT SendEscape(Device& device, uint32_t flags, void* data, uint32_t size) {
+    const RuntimeLink& runtime = device.runtime;
+    D3DDDICB_ESCAPE escape{.hDevice = runtime.hRTDevice,
+                           .Flags = flags,
+                           .pPrivateDriverData = data,
+                           .PrivateDriverDataSize = size,
+                           .hContext = 0};
+    return runtime.kernel.pfnEscapeCb(runtime.hRTAdapter, &escape);
+}
+
+}  // namespace CORE

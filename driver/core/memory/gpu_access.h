@@ -1,0 +1,45 @@
+// What a command has to say of the memory that it names: that the batch uses it, where it lies, and how it is cached.
+#pragma once
+
+#include "driver/core/device/device.h"
+
+namespace CORE {
+
+// The first use by a batch, or the first that writes. Use ReferenceAllocation.
+void NoteUse(Device& device, GpuAllocation& allocation, bool write);
+
+// Makes the memory resident for the batch being written and stamps its fences. Every command that names memory needs
+// this first. When there is no memory left at all, the device is lost: nobody needs to ask for a result.
+[[gnu::always_inline]] inline void ReferenceAllocation(Device& device, GpuAllocation& allocation, bool write) {
+    const uint64_t noted = write ? allocation.lastWriteFence : allocation.lastUseFence;
+    if (noted != device.commands.batchFence) [[unlikely]]
+        NoteUse(device, allocation, write);
+}
+
+// How the GPU caches the memory that a command names: by what the command uses it for, or else by what it is.
+inline uint8_t MemoryControl(const Device& device, MemoryUsage usage) {
+    return device.memory.policies.cacheControl[static_cast<uint8_t>(usage)];
+}
+inline uint8_t MemoryControl(const Device& device, const GpuAllocation& allocation, MemoryUsage usage) {
+    return MemoryControl(device, usage) | allocation.isProtected;
+}
+inline uint8_t MemoryControl(const Device& device, const GpuAllocation& allocation) {
+    return MemoryControl(device, allocation, allocation.usage);
+}
+
+// Whether commands reach memory in the global address space for this access.
+inline bool IsGlobalAddress(const Device& device, MemoryUsage access) {
+    return device.memory.policies.isGlobal[static_cast<uint8_t>(access)];
+}
+
+// Whether the batch being written uses the memory: to wait for it would need a flush.
+inline bool IsInBatch(const Device& device, const GpuAllocation& allocation) {
+    return allocation.lastUseFence >= device.commands.batchFence;
+}
+
+// Whether the GPU may still use the memory.
+inline bool IsBusy(const Device& device, const GpuAllocation& allocation) {
+    return allocation.lastUseFence > CompletedFence(device.memory);
+}
+
+}  // namespace CORE
