@@ -25,37 +25,57 @@ Identity& Self() {
 }
 
 template <class Value>
-Value Read(Value Identity::* member) {
+Value Read(Value Identity::*member) {
     const std::scoped_lock lock(Self().mutex);
     return Self().*member;
 }
 
 template <class Value>
-void Write(Value Identity::* member, Value value) {
+void Write(Value Identity::*member, Value value) {
     const std::scoped_lock lock(Self().mutex);
     Self().*member = std::move(value);
 }
 
 }  // namespace
 
-uint32_t ProcessId() { return static_cast<uint32_t>(getpid()); }
-uint32_t ThreadId() { return static_cast<uint32_t>(gettid()); }
-uint32_t ProcessorCount() { return std::max(1u, std::thread::hardware_concurrency()); }
+uint32_t ProcessId() {
+    return static_cast<uint32_t>(getpid());
+}
+uint32_t ThreadId() {
+    return static_cast<uint32_t>(gettid());
+}
+uint32_t ProcessorCount() {
+    return std::max(1u, std::thread::hardware_concurrency());
+}
 
 std::filesystem::path ExecutablePath() {
     auto set = Read(&Identity::executable);
     return set.empty() ? std::filesystem::read_symlink("/proc/self/exe") : set;
 }
-void SetExecutablePath(std::filesystem::path path) { Write(&Identity::executable, std::move(path)); }
+void SetExecutablePath(std::filesystem::path path) {
+    Write(&Identity::executable, std::move(path));
+}
 
-std::filesystem::path SystemDirectory() { return Read(&Identity::systemDirectory); }
-void SetSystemDirectory(std::filesystem::path path) { Write(&Identity::systemDirectory, std::move(path)); }
+std::filesystem::path SystemDirectory() {
+    return Read(&Identity::systemDirectory);
+}
+void SetSystemDirectory(std::filesystem::path path) {
+    Write(&Identity::systemDirectory, std::move(path));
+}
 
-uint8_t OsMajorVersion() { return Read(&Identity::osMajorVersion); }
-void SetOsMajorVersion(uint8_t version) { Write(&Identity::osMajorVersion, version); }
+uint8_t OsMajorVersion() {
+    return Read(&Identity::osMajorVersion);
+}
+void SetOsMajorVersion(uint8_t version) {
+    Write(&Identity::osMajorVersion, version);
+}
 
-bool IsLocalSystem() { return Read(&Identity::localSystem); }
-void SetLocalSystem(bool value) { Write(&Identity::localSystem, value); }
+bool IsLocalSystem() {
+    return Read(&Identity::localSystem);
+}
+void SetLocalSystem(bool value) {
+    Write(&Identity::localSystem, value);
+}
 
 std::u16string EnvironmentVariable(const std::u16string& name) {
     const std::scoped_lock lock(Self().mutex);

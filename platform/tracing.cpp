@@ -106,8 +106,12 @@ uint32_t WriteEvent(ProviderHandle handle, const EventDescriptor& event, std::sp
 void EnableProvider(const Guid& provider, uint8_t level, uint64_t matchAny, uint64_t matchAll) {
     CallAll({provider, level, matchAny, matchAll}, TraceControl::Enable);
 }
-void DisableProvider(const Guid& provider) { CallAll({provider, 0, 0, 0}, TraceControl::Disable); }
-void CaptureProviderState(const Guid& provider) { CallAll({provider, 0, 0, 0}, TraceControl::CaptureState); }
+void DisableProvider(const Guid& provider) {
+    CallAll({provider, 0, 0, 0}, TraceControl::Disable);
+}
+void CaptureProviderState(const Guid& provider) {
+    CallAll({provider, 0, 0, 0}, TraceControl::CaptureState);
+}
 
 std::vector<RecordedEvent> TakeRecordedEvents() {
     const std::scoped_lock lock(TheTracing().mutex);

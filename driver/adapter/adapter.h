@@ -35,4 +35,6 @@ struct Adapter {
     D3D10_2DDI_ADAPTERFUNCS coreFunctions{};
 };
 
-inline Adapter& AdapterFrom(D3D10DDI_HADAPTER handle) { return *static_cast<Adapter*>(handle.pDrvPrivate); }
+inline Adapter& AdapterFrom(D3D10DDI_HADAPTER handle) {
+    return *static_cast<Adapter*>(handle.pDrvPrivate);
+}

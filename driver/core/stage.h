@@ -12,7 +12,9 @@ inline constexpr uint32_t kStages = 6;
 
 // A set of stages, one bit each.
 using StageMask = uint32_t;
-constexpr StageMask MaskOf(Stage stage) { return 1u << static_cast<uint32_t>(stage); }
+constexpr StageMask MaskOf(Stage stage) {
+    return 1u << static_cast<uint32_t>(stage);
+}
 inline constexpr StageMask kAllGraphicsStages = (1u << kGraphicsStages) - 1;
 inline constexpr StageMask kAllStages = (1u << kStages) - 1;
 

@@ -29,27 +29,27 @@ struct RingPlace {
 
 // What moves when memory changes its owner.
 struct AllocationState {
-    D3DKMT_HANDLE hAllocation = 0;      // 0: none, or a part of `parentHeap`
-    Device* device = nullptr;           // set while there is something to give back
-    SurfaceLayout* layout = nullptr;    // owned; its bytes are the allocation's private data
-    void* systemMemory = nullptr;       // owned; the memory itself when the driver brought it
+    D3DKMT_HANDLE hAllocation = 0;    // 0: none, or a part of `parentHeap`
+    Device* device = nullptr;         // set while there is something to give back
+    SurfaceLayout* layout = nullptr;  // owned; its bytes are the allocation's private data
+    void* systemMemory = nullptr;     // owned; the memory itself when the driver brought it
     GpuAllocation* parentHeap = nullptr;
 
     GpuAddress gpuAddress = 0;
-    GpuAddress addressBase = 0;         // commands name the memory by its distance from here
-    std::byte* cpuAddress = nullptr;    // while locked or persistently mapped
+    GpuAddress addressBase = 0;       // commands name the memory by its distance from here
+    std::byte* cpuAddress = nullptr;  // while locked or persistently mapped
 
-    uint64_t pagingFence = 0;           // the GPU must not use the memory before the paging queue has reached it
-    uint64_t lastWriteFence = 0;        // of the last batch that writes it
-    uint64_t lastUseFence = 0;          // of the last batch that reads or writes it
+    uint64_t pagingFence = 0;     // the GPU must not use the memory before the paging queue has reached it
+    uint64_t lastWriteFence = 0;  // of the last batch that writes it
+    uint64_t lastUseFence = 0;    // of the last batch that reads or writes it
 
-    uint64_t surfaceSize = 0;           // main surface, auxiliary surfaces and tail
-    uint64_t allocationSize = 0;        // what is mapped into the GPU's address space
+    uint64_t surfaceSize = 0;     // main surface, auxiliary surfaces and tail
+    uint64_t allocationSize = 0;  // what is mapped into the GPU's address space
     MemoryUsage usage{};
     bool isResident = false;
-    bool isPrimary = false;             // batches that write it name it to the kernel driver
-    bool isProtected = false;           // commands say so in their memory control
-    bool belongsToResource = false;     // of the runtime, so it never serves another one
+    bool isPrimary = false;          // batches that write it name it to the kernel driver
+    bool isProtected = false;        // commands say so in their memory control
+    bool belongsToResource = false;  // of the runtime, so it never serves another one
 };
 
 struct GpuAllocation : AllocationState, RingPlace {

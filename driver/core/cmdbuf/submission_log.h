@@ -1,0 +1,92 @@
+// What a device did lately, for whoever reads a crash dump: small records in a ring. Each ends with its kind, so that
+// the ring can be read backwards from its newest record.
+#pragma once
+
+#include "driver/core/device/errors.h"
+
+#include <array>
+#include <cstddef>
+#include <mutex>
+#include <span>
+
+namespace CORE {
+
+struct GpuAllocation;
+
+// What a piece of memory is for.
+enum class AllocationTag : uint8_t {
+    VertexKernel = 11,
+    HullKernel = 12,
+    DomainKernel = 13,
+    GeometryKernel = 14,
+    PixelKernel = 15,
+    ComputeKernel = 16,
+    NewScratch = 17,
+    GrownScratch = 18,
+    DataBlob = 26,
+    SecondDataBlob = 27,
+};
+
+// What went wrong without being an error of the application.
+enum class DriverEvent : uint16_t {
+    NoStencil = 2,
+    DepthStencilClearUnsupported = 3,
+    TargetClearInvalid = 4,
+    ClearUnsupported = 5,
+    UnknownDisplayPipe = 6,
+    MissingWidthVariant = 14,
+    OldScratchReleased = 15,
+    ScratchFailed = 16,
+    SourceCopyFailed = 22,
+    TooManySlices = 23,
+    ShaderSourceCopyFailed = 29,
+    InvalidSimdSize = 30,
+};
+
+enum class LogRecordKind : uint8_t { Allocation = 2, ShaderVariants = 4, Error = 5, Event = 7 };
+
+struct AllocationRecord {
+    DDI_ALIGN8 uint64_t address;
+    uint32_t size;
+    uint16_t usage;
+    AllocationTag tag;
+    LogRecordKind kind = LogRecordKind::Allocation;
+};
+static_assert(sizeof(AllocationRecord) == 16);
+
+struct ErrorRecord {
+    HRESULT result;
+    ErrorSite site;
+    std::array<uint8_t, 2> reserved{};
+    LogRecordKind kind = LogRecordKind::Error;
+};
+static_assert(sizeof(ErrorRecord) == 8);
+
+struct EventRecord {
+    DriverEvent event;
+    uint8_t value;
+    LogRecordKind kind = LogRecordKind::Event;
+};
+static_assert(sizeof(EventRecord) == 4);
+
+// Any thread may add to it.
+struct SubmissionLog {
+    static constexpr size_t kSize = 65536;
+
+    template <class Record>
+    void Append(const Record& record) {
+        Append(std::as_bytes(std::span(&record, 1)));
+    }
+    // What is longer than the whole ring is left out.
+    void Append(std::span<const std::byte> record);
+
+    std::mutex mutex;
+    std::array<std::byte, kSize> ring{};
+    uint32_t position = 0;  // where the next record goes
+    uint16_t wraps = 0;     // how often the position came back to the start
+};
+
+void WriteSwTagEvent(Device& device, DriverEvent event, uint8_t value = 0);
+void TagAllocation(Device& device, const GpuAllocation& allocation, AllocationTag tag);
+
+}  // namespace CORE
