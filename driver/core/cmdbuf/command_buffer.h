@@ -81,6 +81,7 @@ HRESULT FlushDevice(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
 // --- pipelines ------------------------------------------------------------------------------------------------------
 
 // Both answer whether they wrote a switch; room for kPipelineSwitchBytes must be there.
+inline constexpr uint32_t kPipelineSwitchBytes = 512;
 bool ReturnTo3DPipeline(Device& device);
 bool SwitchPipeline(Device& device);
 

@@ -10,8 +10,11 @@
 
 #include <array>
 #include <atomic>
+#include <memory>
 
 namespace CORE {
+
+class CallRecorder;
 
 // What the adapter decides once for the device's life.
 struct DeviceTraits {
@@ -60,6 +63,7 @@ struct Device {
     Memory memory;
     CommandBuffer commands;
     StateMarks marks;
+    std::unique_ptr<CallRecorder> recorder;  // from the first dispatch on
 };
 
 // The runtime's memory need not be aligned; the device begins at its first multiple of 16.

@@ -1,0 +1,134 @@
+// Compute work waits until anything else needs the command buffer. Dispatches, and the calls that belong to them, are
+// recorded from the first dispatch on and then run in their order, so that a run of them switches pipelines once.
+//
+//     void SetSamplers(Device& device, uint32_t firstSlot, std::span<const D3D10DDI_HSAMPLER> samplers);
+//     RecordOrRun<SetSamplers>(device, startSlot, std::span(phSamplers, count));
+#pragma once
+
+#include "driver/core/device/device.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <memory>
+#include <new>
+#include <span>
+#include <tuple>
+
+namespace CORE {
+
+class CallRecorder {
+public:
+    bool IsRecording() const { return mode_ == Mode::Recording; }
+    bool IsReplaying() const { return mode_ == Mode::Replaying; }
+
+    // The calls from here on are the state of one dispatch, and the last of them is the dispatch. Begins to record when
+    // nothing is recorded yet. False when there is no room for another group: replay those that wait.
+    bool BeginGroup();
+
+    // Keeps a call with copies of its arguments and of the arrays that they span. False when there is no room.
+    template <auto body, class... Arguments>
+    bool Record(Arguments... arguments);
+
+    // For a call that is being replayed: what its group has set so far is lost, and has to be set again.
+    void RestartGroup() { restart_ = true; }
+
+    // Runs everything that waits, and ends the recording.
+    void Replay(Device& device);
+
+    void ReleaseMemory() { memory_.reset(); }
+
+private:
+    enum class Mode : uint8_t { Idle, Recording, Replaying };
+
+    struct Call {
+        void (*run)(Device& device, const Call& call);
+        Call* next = nullptr;
+    };
+    template <auto body, class... Arguments>
+    struct CallOf : Call {
+        std::tuple<Arguments...> arguments;
+    };
+    struct Group {
+        Call* first = nullptr;
+        Call* last = nullptr;
+    };
+
+    static constexpr uint32_t kCapacity = 0x80000;
+    static constexpr uint32_t kRoomForGroup = 0x4000;
+    static constexpr size_t kMostGroups = 64;
+
+    template <class Value>
+    static size_t ArrayBytes(const Value&) {
+        return 0;
+    }
+    template <class Element>
+    static size_t ArrayBytes(std::span<const Element> array) {
+        return AlignedSize(array.size_bytes());
+    }
+
+    template <class Value>
+    static Value Keep(const Value& value, std::byte*&) {
+        return value;
+    }
+    template <class Element>
+    static std::span<const Element> Keep(std::span<const Element> array, std::byte*& place) {
+        const auto* copy = std::uninitialized_copy(array.begin(), array.end(), reinterpret_cast<Element*>(place));
+        place += AlignedSize(array.size_bytes());
+        return {copy - array.size(), array.size()};
+    }
+
+    static constexpr size_t AlignedSize(size_t bytes) { return (bytes + 7) & ~size_t{7}; }
+    std::byte* Take(size_t bytes);
+    void Append(Call& call);
+    void RunGroup(Device& device, const Group& group);
+
+    Mode mode_ = Mode::Idle;
+    bool restart_ = false;
+    uint32_t groupCount_ = 0;
+    size_t used_ = 0;
+    std::array<Group, kMostGroups> groups_;
+    std::unique_ptr<std::byte[]> memory_;
+};
+
+// --- for device functions ------------------------------------------------------------------------------------------
+
+// First step of nearly every device function: the recorded work comes before its own.
+enum class RecorderMemory : uint8_t { Keep, Release };
+inline void ReplayRecordedCalls(Device& device, RecorderMemory memory = RecorderMemory::Keep) {
+    CallRecorder* const recorder = device.recorder.get();
+    if (!recorder || !recorder->IsRecording()) [[likely]]
+        return;
+    recorder->Replay(device);
+    if (memory == RecorderMemory::Release) recorder->ReleaseMemory();
+}
+
+// For what belongs to compute work. The body gets its arguments by value, and arrays as spans of constants.
+template <auto body, class... Arguments>
+void RecordOrRun(Device& device, Arguments... arguments) {
+    CallRecorder* const recorder = device.recorder.get();
+    if (recorder && recorder->IsRecording()) {
+        if (recorder->Record<body>(arguments...)) return;
+        recorder->Replay(device);
+    }
+    body(device, arguments...);
+}
+
+// --- recording -----------------------------------------------------------------------------------------------------
+
+template <auto body, class... Arguments>
+bool CallRecorder::Record(Arguments... arguments) {
+    using Recorded = CallOf<body, Arguments...>;
+    static_assert(std::is_trivially_destructible_v<Recorded>, "recorded calls are forgotten, not destroyed");
+
+    std::byte* const place = Take((AlignedSize(sizeof(Recorded)) + ... + ArrayBytes(arguments)));
+    if (!place) return false;
+
+    const auto run = [](Device& device, const Call& call) {
+        std::apply([&](const auto&... kept) { body(device, kept...); }, static_cast<const Recorded&>(call).arguments);
+    };
+    std::byte* arrays = place + AlignedSize(sizeof(Recorded));
+    Append(*new (place) Recorded{{run}, std::tuple<Arguments...>{Keep(arguments, arrays)...}});
+    return true;
+}
+
+}  // namespace CORE
