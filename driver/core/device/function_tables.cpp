@@ -3,7 +3,9 @@
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/exceptions.h"
+#include "driver/core/device/handles.h"
 
+#include <algorithm>
 #include <string_view>
 #include <type_traits>
 
@@ -64,6 +66,25 @@ auto Entry() {
         return function ? &Guarded<function, failure>::Call : nullptr;
 }
 
+// Slots that say how much memory the runtime shall keep for an object. All objects want the same: they lie in memory of
+// the driver, and only the way to them lies there.
+constexpr uint32_t kObjectSizeSlots[] = {56, 57, 61, 64, 67, 70, 73, 76, 79, 82, 86, 89, 92, 124, 136};
+
+template <class Function>
+struct ObjectSize;
+template <class... Arguments>
+struct ObjectSize<SIZE_T(DDI_CALL*)(Arguments...)> {
+    static SIZE_T DDI_CALL Call(Arguments...) { return kPrivateObjectSize; }
+};
+
+template <uint32_t slot, auto function, LayerTreatment layer, HRESULT failure>
+auto DeviceEntry() {
+    if constexpr (std::ranges::count(kObjectSizeSlots, slot) != 0)
+        return &ObjectSize<decltype(function)>::Call;
+    else
+        return Entry<function, layer, failure>();
+}
+
 }  // namespace
 
 bool HasFunctionTables(uint32_t interfaceVersion) {
@@ -74,7 +95,7 @@ void InstallFunctions(const RuntimeLink& runtime) {
     D3D11DDI_DEVICEFUNCS& functions = *runtime.deviceFuncs;
 #define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
     if (HasSlot(runtime.interfaceVersion, since))                           \
-        functions.pfn##name = Entry<&name, LayerTreatment::layer, AnswerOf(#result, E_OUTOFMEMORY)>();
+        functions.pfn##name = DeviceEntry<slot, &name, LayerTreatment::layer, AnswerOf(#result, E_OUTOFMEMORY)>();
 #include "ddi/device_functions.def"
 
     // A copy converts where it must. The layers above rely on finding the same function twice.
