@@ -36,8 +36,24 @@ HRESULT AnnounceToKernelDriver(Device& device) {
     return SendEscape(device, 0, &request, sizeof request);
 }
 
+HRESULT OpenContext(Device& device) {
+    ContextData data{.processId = platform::ProcessId(), .compositor = device.traits.isCompositor};
+    D3DDDICB_CREATECONTEXTVIRTUAL arguments{.pPrivateDriverData = &data, .PrivateDriverDataSize = sizeof data};
+    const RuntimeLink& runtime = device.runtime;
+    const HRESULT hr = runtime.kernel.pfnCreateContextVirtualCb(runtime.hRTDevice, &arguments);
+    device.hContext = arguments.hContext;
+    return hr;
+}
+
+void CloseContext(Device& device) {
+    if (device.hContext == 0) return;
+    const D3DDDICB_DESTROYCONTEXT arguments{device.hContext};
+    device.runtime.kernel.pfnDestroyContextCb(device.runtime.hRTDevice, &arguments);
+}
+
 HRESULT Open(Device& device) {
     if (const HRESULT hr = OpenMemory(device); Failed(hr)) return hr;
+    if (const HRESULT hr = OpenContext(device); Failed(hr)) return hr;
     if (const HRESULT hr = OpenCommandBuffer(device); Failed(hr)) return hr;
     return AnnounceToKernelDriver(device);
 }
@@ -50,10 +66,11 @@ Device::Device(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& arguments)
       traits(TraitsOf(owner.info, arguments.Flags)) {}
 
 Device::~Device() {
-    WaitForFence(*this, commands.lastSubmittedFence);
+    if (commands.submittedOnce) WaitForFence(*this, commands.lastSubmittedFence);
     if (created && runtime.coreLayer.pfnPerformAmortizedProcessingCb)
         runtime.coreLayer.pfnPerformAmortizedProcessingCb(runtime.hRTCoreLayer);
     CloseCommandBuffer(*this);
+    CloseContext(*this);
     CloseMemory(*this);
 }
 

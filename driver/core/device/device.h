@@ -59,6 +59,7 @@ struct Device {
     DeviceTraits traits;
     bool created = false;               // until then failures are the result of the creation, and not reported
     std::atomic<bool> removed = false;  // the GPU is gone: nothing is written or submitted any more
+    D3DKMT_HANDLE hContext = 0;         // the GPU context that runs the batches
 
     Memory memory;
     CommandBuffer commands;
