@@ -11,6 +11,8 @@
 
 #include <array>
 #include <memory>
+#include <optional>
+#include <span>
 #include <vector>
 
 namespace CORE {
@@ -24,9 +26,9 @@ struct ResourceDesc {
     uint32_t miscFlags = 0;
     uint32_t format = 0;  // a DXGI format, or one of the driver's private ones
     uint32_t sampleCount = 1;
-    uint32_t sampleQuality = 0;
+    SamplePattern samplePattern = SamplePattern::Standard;
     uint32_t mipLevels = 1;
-    uint32_t arraySize = 1;
+    uint32_t arraySize = 1;  // cube faces count
     uint32_t byteStride = 0;
     uint32_t textureLayout = 0;
     uint32_t decoderBufferType = 0;
@@ -34,15 +36,32 @@ struct ResourceDesc {
     bool primaryIndirect = false;  // the primary is not scanned out directly
 
     bool IsBuffer() const { return dimension == D3D10DDIRESOURCE_BUFFER || dimension == D3D11DDIRESOURCE_BUFFEREX; }
+    bool IsVolume() const { return dimension == D3D10DDIRESOURCE_TEXTURE3D; }
+    bool IsDepthStencil() const { return Binds(D3D10_DDI_BIND_DEPTH_STENCIL); }
+    bool IsShared() const { return Has(D3D10_DDI_RESOURCE_MISC_SHARED); }
+    bool IsTiled() const { return Has(D3DWDDM1_3DDI_RESOURCE_MISC_TILED); }
     bool Binds(uint32_t anyOf) const { return (bindFlags & anyOf) != 0; }
-    uint32_t Subresources() const { return IsBuffer() ? 1 : mipLevels * arraySize; }
+    bool Has(uint32_t anyMiscFlagOf) const { return (miscFlags & anyMiscFlagOf) != 0; }
+    const FormatInfo& Format() const { return FormatOf(format); }
+
+    uint32_t ByteSize() const { return mip0.TexelWidth; }  // of a buffer
+    uint32_t SubresourceCount() const { return mipLevels * arraySize; }
 };
+
+// A subresource by what its number stands for. Cube faces are slices, six a cube.
+struct SubresourceIndex {
+    uint32_t mip = 0;
+    uint32_t slice = 0;
+};
+inline SubresourceIndex IndexOf(const ResourceDesc& desc, uint32_t subresource) {
+    return {subresource % desc.mipLevels, subresource / desc.mipLevels};
+}
 
 // Slots of one allocation that discards of a buffer take in turn, so that most of them cost an addition.
 struct DiscardRing {
     uint32_t slotSize = 0;
-    uint32_t capacity = 0;  // bytes; 0: every discard takes fresh memory
-    uint32_t nextOffset = 0;
+    uint32_t capacity = 0;        // bytes; 0: every discard takes fresh memory
+    uint32_t nextOffset = 0;      // behind the slot that holds the newest contents
     uint32_t mapsThisPeriod = 0;  // a period lasts from a flush to the first wrap after the next one
     uint32_t wrapsThisPeriod = 0;
     uint32_t mapsLastPeriod = 0;
@@ -51,25 +70,63 @@ struct DiscardRing {
     uint32_t noOverwriteStamp = 0;
 };
 
-// A clear that is carried out when the resource is next used.
-struct PendingClear;
-// A copy that is carried out when its source or destination is next used.
-struct PendingCopy;
-// Hierarchical depth and separate stencil.
-struct DepthAux;
-// Compression of a colour surface.
-struct AuxRecord;
+// Which subresources have something to settle.
+class SubresourceMarks {
+public:
+    explicit SubresourceMarks(uint32_t subresources) : marked_(subresources) {}
+
+    bool Any() const { return count_ != 0; }
+    bool Has(uint32_t subresource) const { return marked_[subresource]; }
+    void Set(uint32_t subresource, bool on = true) {
+        count_ += on - marked_[subresource];
+        marked_[subresource] = on;
+    }
+
+private:
+    std::vector<uint8_t> marked_;
+    uint32_t count_ = 0;
+};
+
+// What a depth-stencil resource has beside its depth surface.
+struct DepthAux {
+    explicit DepthAux(const ResourceDesc& desc)
+        : depthCleared(desc.SubresourceCount()), stencilCleared(desc.SubresourceCount()) {}
+
+    GpuAllocation stencil;       // empty when the format has none
+    GpuAllocation hierarchical;  // empty when depth is neither tested nor cleared by blocks
+    GpuAllocation clearValue;    // 16 bytes, with the hierarchical surface
+
+    float clearDepth = 0;           // what cleared blocks of the hierarchical surface stand for
+    SubresourceMarks depthCleared;  // only there: the depth surface itself still has its old contents
+    SubresourceMarks stencilCleared;
+    bool resolvePending = false;
+    bool cpuWritten = false;  // the hierarchical surface does not know of it yet
+
+    bool IsHierarchical() const { return bool(hierarchical); }
+};
+
+// A control surface says which blocks of a colour surface are compressed, or cleared without having been written.
+struct AuxRecord {
+    GpuAllocation own;  // empty when the control surface lies behind the main one, in the same memory
+    bool fastClears = false;
+    bool multisampled = false;  // it says which samples of a texel are equal
+    bool hasClearValue = false;
+    std::array<uint32_t, 4> clearValue{};
+};
 
 struct AuxState {
-    bool enabled = false;
-    bool resolved = false;
-    bool compressed = false;
+    bool enabled = false;     // the render pipeline compresses
+    bool resolved = false;    // the main surface holds all contents
+    bool compressed = false;  // whoever else reads the surface has to know of its compression
     bool resolvePending = false;
     bool writtenSinceResolve = false;
 };
 
+struct PendingClear;  // carried out when the resource is next used
+struct PendingCopy;   // carried out when its source or destination is next used
+
 struct alignas(16) Resource {
-    Resource();
+    explicit Resource(const ResourceDesc& desc);
     ~Resource();
 
     SurfaceState surfaceState;  // of the whole resource: views and passes start from it
@@ -88,16 +145,27 @@ struct alignas(16) Resource {
     uint32_t currentOffset = 0;  // of the slot that the GPU reads, in the buffer's memory
     DiscardRing ring;
 
-    AuxState aux;
-    std::unique_ptr<AuxRecord> auxRecord;
-    std::unique_ptr<DepthAux> depth;
-    std::unique_ptr<PendingClear> pendingClear;     // exists where a clear may be put off
-    std::unique_ptr<PendingCopy> pendingCopy;       // exists where a copy may be put off
-    std::unique_ptr<GpuAllocation> resolveSurface;  // what a multisampled back buffer is shown from
-    std::unique_ptr<GpuAllocation> filledSize;      // how far stream output has filled the buffer
+    // The channels of all its texels, when they are known to be equal.
+    std::optional<std::array<uint32_t, 4>> onlyTexel;
 
-    // The memory of a subresource.
+    AuxState aux;
+    std::unique_ptr<AuxRecord> auxRecord;        // exists with a control surface
+    std::unique_ptr<DepthAux> depth;             // exists for every depth-stencil resource
+    std::unique_ptr<PendingClear> pendingClear;  // exists where a clear may be put off
+    std::unique_ptr<PendingCopy> pendingCopy;    // exists where a copy may be put off
+    GpuAllocation resolveSurface;                // what a multisampled back buffer is shown from
+    GpuAllocation filledSize;                    // how far stream output has filled the buffer
+    bool filledSizeValid = false;
+
+    // All of its own memory.
+    std::span<GpuAllocation> Allocations() {
+        return slices ? std::span(slices.get(), desc.arraySize) : std::span(&main, 1);
+    }
+    // The memory of one subresource. Its layout has a single slice when every slice has its own memory.
     GpuAllocation& AllocationOf(uint32_t subresource) { return slices ? slices[subresource / desc.mipLevels] : main; }
+    const SurfaceLayout& Layout() const { return slices ? *slices[0].layout : *main.layout; }
+    // The memory that holds the control surface; only with an `auxRecord`.
+    GpuAllocation& AuxAllocation() { return auxRecord->own ? auxRecord->own : main; }
 };
 
 inline Resource* ResourceFrom(D3D10DDI_HRESOURCE handle) {
