@@ -114,4 +114,11 @@ void DDI_CALL RelocateDeviceFuncs(D3D10DDI_HDEVICE hDevice, D3D11DDI_DEVICEFUNCS
     DeviceFrom(hDevice).runtime.deviceFuncs = pNewDeviceFuncs;
 }
 
+// Marks are for profilers that get history buffers, and this driver writes none.
+void DDI_CALL SetMarker(D3D10DDI_HDEVICE) {}
+void DDI_CALL SetMarkerMode(D3D10DDI_HDEVICE, UINT, UINT) {}
+
+// No adapter offers protected content, so there is nothing to switch.
+void DDI_CALL SetHardwareProtectionState(D3D10DDI_HDEVICE, BOOL) {}
+
 }  // namespace CORE

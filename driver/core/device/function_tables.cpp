@@ -57,13 +57,9 @@ struct Guarded<function, failure, HRESULT(DDI_CALL*)(Record*)> {
     }
 };
 
-// The calls that an application makes most allocate nothing, and are entered without a detour.
-template <auto function, LayerTreatment layer, HRESULT failure = E_OUTOFMEMORY>
+template <auto function, HRESULT failure = E_OUTOFMEMORY>
 auto Entry() {
-    if constexpr (layer == LayerTreatment::Queued)
-        return function;
-    else
-        return function ? &Guarded<function, failure>::Call : nullptr;
+    return function ? &Guarded<function, failure>::Call : nullptr;
 }
 
 // Slots that say how much memory the runtime shall keep for an object. All objects want the same: they lie in memory of
@@ -77,12 +73,12 @@ struct ObjectSize<SIZE_T(DDI_CALL*)(Arguments...)> {
     static SIZE_T DDI_CALL Call(Arguments...) { return kPrivateObjectSize; }
 };
 
-template <uint32_t slot, auto function, LayerTreatment layer, HRESULT failure>
+template <uint32_t slot, auto function, HRESULT failure>
 auto DeviceEntry() {
     if constexpr (std::ranges::count(kObjectSizeSlots, slot) != 0)
         return &ObjectSize<decltype(function)>::Call;
     else
-        return Entry<function, layer, failure>();
+        return Entry<function, failure>();
 }
 
 }  // namespace
@@ -95,7 +91,7 @@ void InstallFunctions(const RuntimeLink& runtime) {
     D3D11DDI_DEVICEFUNCS& functions = *runtime.deviceFuncs;
 #define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
     if (HasSlot(runtime.interfaceVersion, since))                           \
-        functions.pfn##name = DeviceEntry<slot, &name, LayerTreatment::layer, AnswerOf(#result, E_OUTOFMEMORY)>();
+        functions.pfn##name = DeviceEntry<slot, &name, AnswerOf(#result, E_OUTOFMEMORY)>();
 #include "ddi/device_functions.def"
 
     // A copy converts where it must. The layers above rely on finding the same function twice.
@@ -104,7 +100,7 @@ void InstallFunctions(const RuntimeLink& runtime) {
 
     DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions = *runtime.dxgiFuncs;
 #define DXGI_FUNCTION(slot, name, record, loss) \
-    if (HasDxgiSlot(runtime.interfaceVersion, slot)) dxgiFunctions.pfn##name = Entry<&name, LayerTreatment::Drained>();
+    if (HasDxgiSlot(runtime.interfaceVersion, slot)) dxgiFunctions.pfn##name = Entry<&name>();
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
 }

@@ -1,0 +1,18 @@
+// The runtime's own flush.
+#include "driver/core/device/entry_points.h"
+#include "driver/core/draw/call_recorder.h"
+
+namespace CORE {
+
+BOOL DDI_CALL Flush(D3D10DDI_HDEVICE hDevice, UINT contextType, UINT flushFlags) {
+    Device& device = DeviceFrom(hDevice);
+    if (flushFlags & kFlushReleaseTemporaryMemory) ReleasePassedMemory(device);
+    ReplayRecordedCalls(device);
+    if (contextType == kFlushContextVideo) return TRUE;  // this device has no video work
+
+    const bool unlessEmpty = flushFlags & D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS;
+    FlushDevice(device, unlessEmpty ? FlushFlags::UnlessEmpty : FlushFlags::EvenEmpty);
+    return TRUE;
+}
+
+}  // namespace CORE
