@@ -9,10 +9,10 @@ struct CoreInterface {
 };
 
 namespace kin9 {
-extern const CoreInterface kCoreInterface;
+[[gnu::weak]] extern const CoreInterface kCoreInterface;
 }
 namespace kin11 {
-extern const CoreInterface kCoreInterface;
+[[gnu::weak]] extern const CoreInterface kCoreInterface;
 }
 
 inline const CoreInterface& CoreOf(Family family) {

@@ -1,7 +1,7 @@
 #include "driver/core/device/device.h"
 
+#include "driver/common/exceptions.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/device/exceptions.h"
 #include "driver/core/device/function_tables.h"
 #include "driver/core/draw/call_recorder.h"
 #include "platform/module.h"

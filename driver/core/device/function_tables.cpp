@@ -1,8 +1,8 @@
 #include "driver/core/device/function_tables.h"
 
+#include "driver/common/exceptions.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/device/exceptions.h"
 #include "driver/core/device/handles.h"
 
 #include <algorithm>

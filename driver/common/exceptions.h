@@ -2,11 +2,8 @@
 #pragma once
 
 #include "ddi/types.h"
-#include "driver/core/family.h"
 
 #include <new>
-
-namespace CORE {
 
 // For handlers that catch everything.
 inline HRESULT ResultOfException() {
@@ -18,5 +15,3 @@ inline HRESULT ResultOfException() {
         return E_UNEXPECTED;
     }
 }
-
-}  // namespace CORE

@@ -1,0 +1,39 @@
+#include "driver/adapter/layers.h"
+
+#include "driver/adapter/adapter.h"
+#include "platform/module.h"
+
+namespace {
+
+// The shell and the compositor are not worth a thread of their own.
+bool WantsThreading(const Adapter& adapter) {
+    return adapter.info.Has(adapter_info::kThreadingLayer) && !platform::IsModuleLoaded("dwm.exe") &&
+           !platform::IsModuleLoaded("explorer.exe");
+}
+bool WantsProfiles(const Adapter& adapter) {
+    return adapter.settings.noProfileLayer == 0;
+}
+bool WantsMetrics(const Adapter& adapter) {
+    return adapter.info.Has(adapter_info::kMetricsLayer);
+}
+
+struct LayerRow {
+    bool (*isWanted)(const Adapter& adapter);
+    void (*install)(Adapter& adapter, D3D10_2DDI_ADAPTERFUNCS& functions);
+};
+constexpr std::array<LayerRow, kLayers> kRows = {{
+    {WantsThreading, InstallThreadingLayer},
+    {WantsProfiles, InstallProfileLayer},
+    {WantsMetrics, InstallMetricsLayer},
+}};
+
+}  // namespace
+
+D3D10_2DDI_ADAPTERFUNCS StackLayers(Adapter& adapter, const D3D10_2DDI_ADAPTERFUNCS& core) {
+    D3D10_2DDI_ADAPTERFUNCS functions = core;
+    for (uint32_t layer = 0; layer < kLayers; ++layer) {
+        adapter.layers[layer] = functions;
+        if (kRows[layer].install && kRows[layer].isWanted(adapter)) kRows[layer].install(adapter, functions);
+    }
+    return functions;
+}

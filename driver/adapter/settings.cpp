@@ -1,0 +1,73 @@
+#include "driver/adapter/settings.h"
+
+#include "platform/process.h"
+#include "platform/registry.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <utility>
+
+namespace {
+
+using platform::Hive;
+using platform::RegistryKey;
+
+constexpr std::string_view kSharedKey = R"(Software\Kalvo\Display\tovxcui\3D)";
+
+// The kernel driver names its key from the root of all keys; the path in the hive starts further on.
+std::string_view PathInHive(std::string_view path) {
+    for (const std::string_view root : {R"(SYSTEM\)", R"(SOFTWARE\)"})
+        if (const size_t at = path.find(root); at != path.npos) return path.substr(at);
+    return {};
+}
+
+std::string KeyOfAdapter(const AdapterInfo& info) {
+    const uint32_t location = info.Get(adapter_info::kBusDeviceFunction);
+    std::string path(PathInHive(info.DriverKeyPath()));
+    for (const uint32_t part : {0, 1, 2})
+        path.append(part == 0 ? "\\" : ".").append(std::to_string(location >> 8 * part & 0xFF));
+    return path.append(R"(\tovxcui\3D)");
+}
+
+template <size_t Count>
+bool Read(const std::optional<RegistryKey>& key, std::string_view name, std::array<uint32_t, Count>& words) {
+    return key && key->Read(name, std::as_writable_bytes(std::span(words)));
+}
+
+}  // namespace
+
+Settings3D ReadSettings3D(const AdapterInfo& info) {
+    const std::array keys = {RegistryKey::Open(Hive::LocalMachine, KeyOfAdapter(info)),
+                             RegistryKey::Open(Hive::LocalMachine, kSharedKey)};
+    std::array<uint32_t, 3> global{};
+    for (const auto& key : keys) {
+        if (Read(key, "globalN", global)) break;
+        if (Read(key, "global", global)) {
+            global[2] = 0;  // the older value has something else there
+            break;
+        }
+    }
+    Settings3D settings{.readApplicationValue = global[0], .noProfileLayer = global[1], .global2 = global[2]};
+    if (!settings.readApplicationValue) return settings;
+
+    const std::string executable = platform::ExecutablePath().filename();
+    std::ranges::any_of(keys, [&](const auto& key) { return Read(key, executable, settings.application); });
+    settings.application[4] = 0;  // not a preference
+    return settings;
+}
+
+Switches ReadSwitches() {
+    constexpr std::pair<std::string_view, bool Switches::*> kSwitches[] = {
+        {"RenderCompression", &Switches::renderCompression},
+        {"LinearTargetAliases", &Switches::linearTargetAliases},
+        {"FlipWaits", &Switches::flipWaits},
+    };
+    Switches switches;
+    const auto key = RegistryKey::Open(Hive::LocalMachine, kSwitchesKey);
+    for (const auto& [name, member] : kSwitches) {
+        std::array<uint32_t, 1> value{};
+        switches.*member = Read(key, name, value) && value[0] != 0;
+    }
+    return switches;
+}
