@@ -117,6 +117,7 @@ enum class LayoutFlag : uint8_t {
     TileX = 102,
     TileY = 103,
     Compressed = 113,
+    DriverBuffer = 115,  // only the driver uses it
     AuxiliaryInside = 118,  // the control surface follows the main surface in the same allocation
     NotKeptMapped = 122,
 };

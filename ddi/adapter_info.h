@@ -106,7 +106,7 @@ inline constexpr AdapterBit kInterface2C{kInterfaceWord, 14};
 inline constexpr AdapterBit kTieredAdapter{788, 12};
 inline constexpr AdapterBit kModeZero{792, 20};
 inline constexpr AdapterBit kModeOne{792, 21};
-inline constexpr AdapterBit kKeepMappedOnRelease{796, 31};
+inline constexpr AdapterBit kNeverKeepMapped{796, 31};  // the CPU's mappings of memory
 inline constexpr AdapterBit kL3ComputeBit9Off{800, 10};
 inline constexpr AdapterBit kDataFlushAroundL3{828, 0};
 inline constexpr AdapterBit kStartRegister7004Bit6{832, 31};

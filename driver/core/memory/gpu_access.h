@@ -37,9 +37,16 @@ inline bool IsInBatch(const Device& device, const GpuAllocation& allocation) {
     return allocation.lastUseFence >= device.commands.batchFence;
 }
 
+// Whether the GPU has still to pass the batch of this fence. It never does so with one that was not submitted.
+inline bool IsPending(const Device& device, uint64_t fence) {
+    const CommandBuffer& commands = device.commands;
+    return fence > CompletedFence(device.memory) &&
+           (fence <= commands.lastSubmittedFence || fence >= commands.batchFence);
+}
+
 // Whether the GPU may still use the memory.
 inline bool IsBusy(const Device& device, const GpuAllocation& allocation) {
-    return allocation.lastUseFence > CompletedFence(device.memory);
+    return IsPending(device, allocation.lastUseFence);
 }
 
 }  // namespace CORE

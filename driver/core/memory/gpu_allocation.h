@@ -4,6 +4,7 @@
 #include "companions/surface_layout.h"
 #include "ddi/types.h"
 #include "driver/core/gpu_address.h"
+#include "driver/core/memory/ring_place.h"
 
 #include <cstddef>
 #include <span>
@@ -12,20 +13,6 @@ namespace CORE {
 
 struct Device;
 struct GpuAllocation;
-
-// A place in a ring; one that leads to itself stands alone. The ring of resident memory is in the order of last use.
-struct RingPlace {
-    RingPlace() = default;
-    RingPlace(const RingPlace&) = delete;
-
-    bool IsAlone() const { return next == this; }
-    void Leave();
-    void EnterBefore(RingPlace& place);
-    void TakeOver(RingPlace& place);
-
-    RingPlace* previous = this;
-    RingPlace* next = this;
-};
 
 // What moves when memory changes its owner.
 struct AllocationState {
@@ -52,6 +39,7 @@ struct AllocationState {
     bool belongsToResource = false;  // of the runtime, so it never serves another one
 };
 
+// The ring is that of the device's resident memory, in the order of last use.
 struct GpuAllocation : AllocationState, RingPlace {
     GpuAllocation() = default;
     GpuAllocation(GpuAllocation&& other) noexcept;
@@ -103,12 +91,18 @@ HRESULT AllocateForLayouts(Device& device, std::span<GpuAllocation> allocations,
 // Gives the allocation larger or smaller memory with other contents. On failure it keeps what it has.
 HRESULT ResizeInternalAllocation(Device& device, AllocationKind kind, uint64_t size, GpuAllocation& allocation);
 
-// Gives the allocation memory that the GPU does not use, locked for writing, so that nobody waits. The contents are
-// lost. What pointed to its address has to be written again.
-HRESULT RenameAllocation(Device& device, GpuAllocation& allocation);
+// Gives the allocation memory that the GPU does not use, locked for writing, so that nobody waits. What pointed to its
+// address has to be written again. The contents are lost, unless somebody takes the old memory to copy from it.
+HRESULT RenameAllocation(Device& device, GpuAllocation& allocation, GpuAllocation* old = nullptr);
 
 // Empties the allocation. Its memory goes when the GPU has passed its last use, as it does at the end of its life.
 void DestroyAllocation(GpuAllocation& allocation);
+
+// Gives memory back at once, whoever uses it.
+void FreeMemory(AllocationState& memory);
+
+// Lets the kernel driver take the memory away until a batch uses it again. The GPU must have passed its last use.
+HRESULT EvictAllocation(Device& device, GpuAllocation& allocation);
 
 // --- use by the CPU --------------------------------------------------------------------------------------------------
 

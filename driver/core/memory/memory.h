@@ -31,15 +31,18 @@ struct MemoryPolicies {
     std::array<bool, 256> isGlobal{};
 };
 
+// What a fence shows before there is one.
+inline constexpr UINT64 kNoFence = 0;
+
 struct Memory {
     // The fence that every submission signals. Its completed value is read where the GPU writes it.
     D3DKMT_HANDLE hFence = 0;
-    const volatile UINT64* completedFenceAddress = nullptr;
+    const volatile UINT64* completedFenceAddress = &kNoFence;
     uint32_t cpuWaits = 0;
 
     D3DKMT_HANDLE hPagingQueue = 0;
     D3DKMT_HANDLE hPagingFence = 0;
-    const volatile UINT64* pagingFenceAddress = nullptr;
+    const volatile UINT64* pagingFenceAddress = &kNoFence;
     RisingFence pagingFenceHigh;    // highest value that any mapping returned
     RisingFence pagingFenceToWait;  // what the next submission must wait for
 

@@ -1,0 +1,94 @@
+// The CPU's way to GPU memory: waiting for the GPU, and fresh memory instead of waiting.
+#include "driver/core/device/device.h"
+#include "driver/core/memory/gpu_access.h"
+
+namespace CORE {
+namespace {
+
+bool IsRead(LockFlags flags) {
+    return Has(flags, LockFlags::ReadOnly) ||
+           (!Has(flags, LockFlags::WriteOnly) && Has(flags, LockFlags::IgnoreReadSync));
+}
+
+HRESULT WaitForGpu(Device& device, LockFlags flags, const AllocationState& memory) {
+    const uint64_t fence = IsRead(flags) ? memory.lastWriteFence : memory.lastUseFence;
+    if (Has(flags, LockFlags::IgnoreSync) || !IsPending(device, fence)) return S_OK;
+    return Has(flags, LockFlags::DonotWait) ? D3DDDIERR_WASSTILLDRAWING : WaitForFence(device, fence);
+}
+
+HRESULT MapForCpu(Device& device, GpuAllocation& allocation) {
+    if (allocation.cpuAddress) return S_OK;
+    if (GpuAllocation* heap = allocation.parentHeap) {
+        const HRESULT hr = MapForCpu(device, *heap);
+        if (Succeeded(hr)) allocation.cpuAddress = heap->cpuAddress + (allocation.gpuAddress - heap->gpuAddress);
+        return hr;
+    }
+    D3DDDICB_LOCK2 arguments{.hAllocation = allocation.hAllocation};
+    const HRESULT hr = device.runtime.kernel.pfnLock2Cb(device.runtime.hRTDevice, &arguments);
+    if (Succeeded(hr)) allocation.cpuAddress = static_cast<std::byte*>(arguments.pData);
+    return hr;
+}
+
+bool StaysMapped(const Device& device, const GpuAllocation& allocation) {
+    const LayoutFlags& flags = allocation.layout->request.flags;
+    return device.memory.keepMapped && !flags.Has(LayoutFlag::NotKeptMapped) && !flags.Has(LayoutFlag::Compressed);
+}
+
+}  // namespace
+
+HRESULT LockAllocationForCpu(Device& device, LockFlags flags, GpuAllocation& allocation) {
+    const AllocationState& memory = allocation.parentHeap ? *allocation.parentHeap : allocation;
+    if (const HRESULT hr = WaitForGpu(device, flags, memory); Failed(hr)) return hr;
+    return MapForCpu(device, allocation);
+}
+
+HRESULT UnlockAllocation(Device& device, GpuAllocation& allocation, bool force) {
+    if (!allocation.cpuAddress || !allocation.hAllocation || allocation.systemMemory) return S_OK;
+    if (!force && StaysMapped(device, allocation)) return S_OK;
+    allocation.cpuAddress = nullptr;
+    const D3DDDICB_UNLOCK2 arguments{.hAllocation = allocation.hAllocation};
+    return device.runtime.kernel.pfnUnlock2Cb(device.runtime.hRTDevice, &arguments);
+}
+
+CpuMapping::~CpuMapping() {
+    if (allocation_) UnlockAllocation(*device_, *allocation_);
+}
+
+HRESULT CpuMapping::Lock(Device& device, LockFlags flags, GpuAllocation& allocation) {
+    const HRESULT hr = LockAllocationForCpu(device, flags, allocation);
+    if (Succeeded(hr)) {
+        device_ = &device;
+        allocation_ = &allocation;
+    }
+    return hr;
+}
+
+// --- fresh memory --------------------------------------------------------------------------------------------------
+
+namespace {
+
+HRESULT AllocateLike(Device& device, const SurfaceLayout& layout, GpuAllocation& allocation) {
+    static_cast<AllocationState&>(allocation) = device.memory.releases.TakeLike(layout, CompletedFence(device.memory));
+    if (allocation) return S_OK;
+    return AllocateForLayout(device, device.adapter.layouts->CloneLayout(layout), nullptr, allocation);
+}
+
+}  // namespace
+
+HRESULT RenameAllocation(Device& device, GpuAllocation& allocation, GpuAllocation* old) {
+    GpuAllocation fresh;
+    HRESULT hr = AllocateLike(device, *allocation.layout, fresh);
+    if (hr == E_OUTOFMEMORY && IsInBatch(device, allocation)) {
+        // What the batch holds becomes free once the GPU has run it.
+        hr = WaitForFence(device, allocation.lastUseFence);
+        if (Succeeded(hr)) hr = AllocateLike(device, *allocation.layout, fresh);
+    }
+    if (Succeeded(hr)) hr = LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, fresh);
+    if (Failed(hr)) return hr;
+
+    if (old) *old = std::move(allocation);
+    allocation = std::move(fresh);
+    return S_OK;
+}
+
+}  // namespace CORE

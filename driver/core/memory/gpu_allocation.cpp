@@ -1,0 +1,201 @@
+#include "driver/core/memory/gpu_allocation.h"
+
+#include "driver/core/device/device.h"
+#include "driver/core/memory/gpu_access.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+#include <utility>
+#include <vector>
+
+namespace CORE {
+namespace {
+
+constexpr uint64_t kGpuPage = 4096;
+
+// --- addresses -----------------------------------------------------------------------------------------------------
+
+struct AddressRange {
+    GpuAddress minimum;
+    GpuAddress maximum;
+    GpuAddress base = 0;  // what commands count from
+};
+
+constexpr uint64_t kShortRange = uint64_t{1} << 32;  // what an offset in a command can span
+constexpr AddressRange kDynamicState{kInstructionBase, kInstructionBase + kShortRange};
+constexpr AddressRange kInstructions{kInstructionBase + 0x80'0000, kInstructionBase + kShortRange, kInstructionBase};
+constexpr AddressRange kScratch{kGeneralStateBase, kGeneralStateBase + kShortRange, kGeneralStateBase};
+// A page table holds pages of one size, so they lie apart.
+constexpr AddressRange kLargePages{0x4'0000'0000, 0x4000'0000'0000};
+constexpr AddressRange kSmallPages{0x4000'0000'0000, 0x7F00'0000'0000};
+
+const AddressRange& RangeFor(const SurfaceLayout& layout) {
+    switch (layout.request.usage) {
+        case MemoryUsage::DynamicStateHeap:
+            return kDynamicState;
+        case MemoryUsage::InstructionHeap:
+            return kInstructions;
+        case MemoryUsage::Scratch:
+            return kScratch;
+        default:
+            return layout.pageSize > kGpuPage ? kLargePages : kSmallPages;
+    }
+}
+
+// The address is valid at once; the GPU may use it when the paging queue has reached the fence.
+HRESULT MapGpuAddress(Device& device, GpuAllocation& allocation) {
+    const SurfaceLayout& layout = *allocation.layout;
+    const AddressRange& range = RangeFor(layout);
+    const bool isInternal = layout.request.flags.Has(LayoutFlag::DriverBuffer);
+    D3DDDI_MAPGPUVIRTUALADDRESS arguments{
+        .hPagingQueue = device.memory.hPagingQueue,
+        .MinimumAddress = range.minimum,
+        .MaximumAddress = range.maximum,
+        .hAllocation = allocation.hAllocation,
+        .SizeInPages = allocation.allocationSize / kGpuPage,
+        .Protection = isInternal ? kProtectionInternal : kProtectionResource,
+        .DriverProtection = layout.pageSize,
+    };
+    const HRESULT hr = device.runtime.kernel.pfnMapGpuVirtualAddressCb(device.runtime.hRTDevice, &arguments);
+    if (Failed(hr) && hr != E_PENDING) return hr;
+
+    allocation.gpuAddress = arguments.VirtualAddress;
+    allocation.addressBase = range.base;
+    allocation.pagingFence = arguments.PagingFenceValue;
+    device.memory.pagingFenceHigh.RaiseTo(allocation.pagingFence);
+    return S_OK;
+}
+
+// --- the kernel driver's part --------------------------------------------------------------------------------------
+
+// The layout is the private data: whoever opens the memory later finds it there.
+D3DDDI_ALLOCATIONINFO DescribeAllocation(SurfaceLayout& layout) {
+    const LayoutRequest& request = layout.request;
+    UINT flags = 0;
+    if (request.flags.Has(LayoutFlag::Primary))
+        flags = request.arraySize == 2 ? kAllocationPrimary | kAllocationStereo : kAllocationPrimary;
+    return {
+        .hAllocation = 0,
+        .pSystemMem = reinterpret_cast<void*>(static_cast<uintptr_t>(request.existingMemory)),
+        .pPrivateDriverData = &layout,
+        .PrivateDriverDataSize = sizeof layout,
+        .VidPnSourceId = request.vidPnSourceId,
+        .Flags = flags,
+    };
+}
+
+bool IsOutOfMemory(HRESULT hr) {
+    return hr == E_OUTOFMEMORY || hr == D3DERR_OUTOFVIDEOMEMORY;
+}
+
+HRESULT Allocate(Device& device, RuntimeHandle hRTResource, std::span<D3DDDI_ALLOCATIONINFO> infos) {
+    D3DDDICB_ALLOCATE arguments{
+        .hResource = hRTResource,
+        .NumAllocations = static_cast<UINT>(infos.size()),
+        .pAllocationInfo = infos.data(),
+    };
+    const auto allocate = [&] { return device.runtime.kernel.pfnAllocateCb(device.runtime.hRTDevice, &arguments); };
+    HRESULT hr = allocate();
+    Memory& memory = device.memory;
+    if (IsOutOfMemory(hr) && memory.releases.FreeAllPassed(CompletedFence(memory))) hr = allocate();
+    return IsOutOfMemory(hr) ? E_OUTOFMEMORY : hr;
+}
+
+void TakeFactsOf(const SurfaceLayout& layout, GpuAllocation& allocation) {
+    const LayoutRequest& request = layout.request;
+    allocation.surfaceSize = layout.SurfaceSize();
+    allocation.allocationSize = layout.AllocationSize();
+    allocation.usage = request.usage;
+    allocation.isPrimary = request.flags.Has(LayoutFlag::Primary);
+    allocation.isProtected = request.protection != 0;
+}
+
+// All or none.
+HRESULT Allocate(Device& device, std::span<GpuAllocation> allocations, RuntimeHandle hRTResource,
+                 std::span<D3DDDI_ALLOCATIONINFO> infos) {
+    for (size_t i = 0; i < infos.size(); ++i) infos[i] = DescribeAllocation(*allocations[i].layout);
+    HRESULT hr = Allocate(device, hRTResource, infos);
+    for (size_t i = 0; i < infos.size() && Succeeded(hr); ++i) {
+        allocations[i].hAllocation = infos[i].hAllocation;
+        allocations[i].belongsToResource = hRTResource != nullptr;
+        TakeFactsOf(*allocations[i].layout, allocations[i]);
+    }
+    for (size_t i = 0; i < infos.size() && Succeeded(hr); ++i) hr = MapGpuAddress(device, allocations[i]);
+    return hr;
+}
+
+}  // namespace
+
+// --- ownership -----------------------------------------------------------------------------------------------------
+
+GpuAllocation::GpuAllocation(GpuAllocation&& other) noexcept
+    : AllocationState(std::exchange(static_cast<AllocationState&>(other), {})) {
+    if (!other.IsAlone()) TakeOver(other);
+}
+
+GpuAllocation& GpuAllocation::operator=(GpuAllocation&& other) noexcept {
+    if (this == &other) return *this;
+    DestroyAllocation(*this);
+    static_cast<AllocationState&>(*this) = std::exchange(static_cast<AllocationState&>(other), {});
+    if (!other.IsAlone()) TakeOver(other);
+    return *this;
+}
+
+GpuAllocation::~GpuAllocation() {
+    DestroyAllocation(*this);
+}
+
+void DestroyAllocation(GpuAllocation& allocation) {
+    allocation.Leave();
+    AllocationState memory = std::exchange(static_cast<AllocationState&>(allocation), {});
+    if (!memory.device) return;
+    Device& device = *memory.device;
+
+    // The kernel driver keeps what submitted batches use, but knows neither the batch being written nor when the driver
+    // takes its own memory back.
+    const bool hasToWait = memory.lastUseFence >= device.commands.batchFence ||
+                           (memory.systemMemory && IsPending(device, memory.lastUseFence));
+    try {
+        if (device.memory.releases.Add(memory, hasToWait)) return;
+    } catch (const std::bad_alloc&) {
+        if (hasToWait) WaitForFence(device, memory.lastUseFence);
+    }
+    FreeMemory(memory);
+}
+
+void FreeMemory(AllocationState& memory) {
+    if (!memory.device) return;
+    Device& device = *memory.device;
+    if (memory.hAllocation) {
+        const D3DDDICB_DEALLOCATE2 arguments{.NumAllocations = 1, .HandleList = &memory.hAllocation};
+        device.runtime.kernel.pfnDeallocate2Cb(device.runtime.hRTDevice, &arguments);
+    }
+    if (memory.layout) device.adapter.layouts->DestroyLayout(memory.layout);
+    std::free(memory.systemMemory);
+    memory = {};
+}
+
+// --- creation ------------------------------------------------------------------------------------------------------
+
+HRESULT AllocateForLayout(Device& device, SurfaceLayout* layout, RuntimeHandle hRTResource, GpuAllocation& allocation) {
+    allocation.device = &device;
+    allocation.layout = layout;
+    D3DDDI_ALLOCATIONINFO info;
+    const HRESULT hr = layout ? Allocate(device, {&allocation, 1}, hRTResource, {&info, 1}) : E_OUTOFMEMORY;
+    if (Failed(hr)) FreeMemory(allocation);
+    return hr;
+}
+
+HRESULT AllocateForLayouts(Device& device, std::span<GpuAllocation> allocations, RuntimeHandle hRTResource) {
+    for (GpuAllocation& allocation : allocations) allocation.device = &device;
+    HRESULT hr = E_OUTOFMEMORY;
+    if (std::ranges::all_of(allocations, &GpuAllocation::layout)) {
+        std::vector<D3DDDI_ALLOCATIONINFO> infos(allocations.size());
+        hr = Allocate(device, allocations, hRTResource, infos);
+    }
+    if (Failed(hr)) std::ranges::for_each(allocations, FreeMemory);
+    return hr;
+}
+
+}  // namespace CORE

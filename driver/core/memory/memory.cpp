@@ -1,0 +1,85 @@
+#include "driver/core/memory/memory.h"
+
+#include "driver/core/device/device.h"
+
+#include <algorithm>
+
+namespace CORE {
+namespace {
+
+// By kind of address space.
+constexpr std::array<bool, 6> kIsGlobal = {false, true, false, false, true, false};
+
+void AskPolicies(SurfaceLayoutClient& layouts, MemoryPolicies& policies) {
+    for (uint32_t usage = 0; usage < policies.cacheControl.size(); ++usage) {
+        const uint8_t kind = layouts.AddressSpaceKind(MemoryUsage{usage});
+        policies.cacheControl[usage] = layouts.CachePolicy(MemoryUsage{usage});
+        policies.isGlobal[usage] = kind < kIsGlobal.size() && kIsGlobal[kind];
+    }
+}
+
+HRESULT CreateFence(const RuntimeLink& runtime, Memory& memory) {
+    D3DDDICB_CREATESYNCHRONIZATIONOBJECT2 arguments{.Type = kMonitoredFence};
+    const HRESULT hr = runtime.kernel.pfnCreateSynchronizationObject2Cb(runtime.hRTDevice, &arguments);
+    if (Failed(hr)) return hr;
+    memory.hFence = arguments.hSyncObject;
+    memory.completedFenceAddress = arguments.FenceValueCPUVirtualAddress;
+    return S_OK;
+}
+
+HRESULT CreatePagingQueue(const RuntimeLink& runtime, Memory& memory) {
+    D3DDDICB_CREATEPAGINGQUEUE arguments{};
+    const HRESULT hr = runtime.kernel.pfnCreatePagingQueueCb(runtime.hRTDevice, &arguments);
+    if (Failed(hr)) return hr;
+    memory.hPagingQueue = arguments.hPagingQueue;
+    memory.hPagingFence = arguments.hSyncObject;
+    memory.pagingFenceAddress = arguments.FenceValueCPUVirtualAddress;
+    return S_OK;
+}
+
+}  // namespace
+
+HRESULT OpenMemory(Device& device) {
+    Memory& memory = device.memory;
+    memory.keepMapped = !device.adapter.info.Has(adapter_info::kNeverKeepMapped);
+    AskPolicies(*device.adapter.layouts, memory.policies);
+    const HRESULT hr = CreateFence(device.runtime, memory);
+    return Failed(hr) ? hr : CreatePagingQueue(device.runtime, memory);
+}
+
+void CloseMemory(Device& device) {
+    Memory& memory = device.memory;
+    const RuntimeLink& runtime = device.runtime;
+    memory.releases.FreeAllPassed(UINT64_MAX);
+    if (memory.hPagingQueue) {
+        const D3DDDI_DESTROYPAGINGQUEUE arguments{memory.hPagingQueue};
+        runtime.kernel.pfnDestroyPagingQueueCb(runtime.hRTDevice, &arguments);
+    }
+    if (memory.hFence) {
+        const D3DDDICB_DESTROYSYNCHRONIZATIONOBJECT arguments{memory.hFence};
+        runtime.kernel.pfnDestroySynchronizationObjectCb(runtime.hRTDevice, &arguments);
+    }
+}
+
+void ReleasePassedMemory(Device& device) {
+    device.memory.releases.FreePassed(CompletedFence(device.memory));
+}
+
+HRESULT WaitForFence(Device& device, uint64_t fence) {
+    if (fence >= device.commands.batchFence) {
+        if (const HRESULT hr = FlushCommandBuffer(device); Failed(hr)) return hr;
+    }
+    const UINT64 value = std::min(fence, device.commands.lastSubmittedFence);
+    Memory& memory = device.memory;
+    if (value <= CompletedFence(memory)) return S_OK;
+
+    ++memory.cpuWaits;
+    const D3DDDICB_WAITFORSYNCHRONIZATIONOBJECTFROMCPU arguments{
+        .ObjectCount = 1,
+        .ObjectHandleArray = &memory.hFence,
+        .FenceValueArray = &value,
+    };
+    return device.runtime.kernel.pfnWaitForSynchronizationObjectFromCpuCb(device.runtime.hRTDevice, &arguments);
+}
+
+}  // namespace CORE

@@ -1,0 +1,93 @@
+// Memory that a batch uses has to be there when the GPU runs it.
+#include "driver/core/device/device.h"
+#include "driver/core/memory/gpu_access.h"
+
+#include <algorithm>
+
+namespace CORE {
+namespace {
+
+constexpr UINT kEvictOnlyIfNeeded = 1;
+
+HRESULT RequestResidency(Device& device, const GpuAllocation& allocation, UINT flags, uint64_t& bytesToTrim) {
+    Memory& memory = device.memory;
+    const UINT priority = 0;
+    D3DDDI_MAKERESIDENT arguments{
+        .hPagingQueue = memory.hPagingQueue,
+        .NumAllocations = 1,
+        .AllocationList = &allocation.hAllocation,
+        .PriorityList = &priority,
+        .Flags = flags,
+    };
+    const HRESULT hr = device.runtime.kernel.pfnMakeResidentCb(device.runtime.hRTDevice, &arguments);
+    bytesToTrim = arguments.NumBytesToTrim;
+    if (hr != E_PENDING) return hr;
+    memory.pagingFenceToWait.RaiseTo(arguments.PagingFenceValue);
+    return S_OK;
+}
+
+// Evicts what was used longest ago, but nothing that the batch being written uses.
+void Trim(Device& device, uint64_t bytes) {
+    Memory& memory = device.memory;
+    memory.releases.FreeAllPassed(CompletedFence(memory));
+    for (RingPlace* place = memory.residents.next; place != &memory.residents && bytes > 0;) {
+        GpuAllocation& oldest = static_cast<GpuAllocation&>(*place);
+        place = place->next;
+        if (IsInBatch(device, oldest) || Failed(WaitForFence(device, oldest.lastUseFence))) return;
+        bytes -= std::min(bytes, oldest.allocationSize);
+        EvictAllocation(device, oldest);
+    }
+}
+
+// When even that fails which must succeed, the kernel driver has given the device up.
+void MakeResident(Device& device, GpuAllocation& allocation) {
+    uint64_t bytesToTrim = 0;
+    HRESULT hr = RequestResidency(device, allocation, 0, bytesToTrim);
+    if (hr == E_OUTOFMEMORY) {
+        Trim(device, std::max(bytesToTrim, allocation.allocationSize));
+        hr = RequestResidency(device, allocation, kResidencyMustSucceed, bytesToTrim);
+    } else if (bytesToTrim > 0) {
+        Trim(device, bytesToTrim);
+    }
+    allocation.isResident = Succeeded(hr);
+    if (Succeeded(hr)) return;
+    ReportError(device, hr, ErrorSite::AllocationReference);
+    device.removed = true;
+}
+
+void NotePrimary(CommandBuffer& commands, const GpuAllocation& allocation) {
+    if (commands.writtenPrimaryCount < commands.writtenPrimaries.size())
+        commands.writtenPrimaries[commands.writtenPrimaryCount++] = allocation.hAllocation;
+}
+
+}  // namespace
+
+void NoteUse(Device& device, GpuAllocation& allocation, bool write) {
+    CommandBuffer& commands = device.commands;
+    if (allocation.parentHeap) {
+        ReferenceAllocation(device, *allocation.parentHeap, write);
+    } else if (!IsInBatch(device, allocation)) {
+        if (!allocation.isResident) MakeResident(device, allocation);
+        if (allocation.pagingFence > CompletedPagingFence(device.memory))
+            device.memory.pagingFenceToWait.RaiseTo(allocation.pagingFence);
+        allocation.EnterBefore(device.memory.residents);
+        commands.referencedBytes += allocation.surfaceSize;
+    }
+    allocation.lastUseFence = commands.batchFence;
+    if (!write) return;
+    if (allocation.isPrimary) NotePrimary(commands, allocation);
+    allocation.lastWriteFence = commands.batchFence;
+}
+
+HRESULT EvictAllocation(Device& device, GpuAllocation& allocation) {
+    if (!allocation.isResident) return S_OK;
+    D3DDDICB_EVICT arguments{
+        .NumAllocations = 1, .AllocationList = &allocation.hAllocation, .Flags = kEvictOnlyIfNeeded};
+    const HRESULT hr = device.runtime.kernel.pfnEvictCb(device.runtime.hRTDevice, &arguments);
+    if (Failed(hr) && hr != E_PENDING) return hr;
+    allocation.isResident = false;
+    allocation.Leave();
+    return S_OK;
+}
+
+}  // namespace CORE
