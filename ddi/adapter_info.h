@@ -125,6 +125,11 @@ inline constexpr AdapterBit kLibrariesBesideDriver{1469, 10};
 
 // Flags and values without a place of their own in the kernel driver's layout; 0 is each one's default.
 inline constexpr uint16_t kFirstFreeByte = 4488;
+inline constexpr AdapterBit kSmallNormalisedFormats{kFirstFreeByte, 0};      // Kin11: need surface states of their own
+inline constexpr AdapterBit kNoSampledHierarchicalDepth{kFirstFreeByte, 1};  // samplers read the depth surface alone
+inline constexpr AdapterBit kHierarchicalDepth16Only{kFirstFreeByte, 2};     // samplers know it for D16_UNORM alone
+inline constexpr AdapterBit kFormatChangeInvalidates{kFirstFreeByte, 3};     // the texture cache, for internal passes
+inline constexpr AdapterField<uint32_t> kTargetAlias{kFirstFreeByte + 4};    // an AliasKind for linear render targets
 
 }  // namespace adapter_info
 

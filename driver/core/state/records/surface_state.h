@@ -112,6 +112,15 @@ struct SurfaceState {
         SetQword(12, (address & ~GpuAddress{0x3F}) | (dwords[12] & 0x3F));
     }
 
+    // Without elements it stays the null surface.
+    constexpr void MakeBuffer(SurfaceFormat format, uint32_t elementBytes, uint32_t elements) {
+        if (elements == 0) return;
+        Set<surface::kType>(SurfaceType::Buffer);
+        SetFormat(format);
+        Set<surface::kPitch>(elementBytes);
+        SetEntryCount(elements);
+    }
+
     // For a linear allocation behind a description of a tiled surface.
     constexpr void MakeLinear(uint32_t pitch) {
         Set<surface::kTileMode>(0);
@@ -147,11 +156,8 @@ constexpr SurfaceState DataBuffer(uint32_t bytes, uint8_t memoryControl) {
     constexpr uint32_t kElementBytes = ByFamily(16, 1);
     SurfaceState state;
     state.Set<surface::kMemoryControl>(memoryControl);
-    if (bytes == 0) return state;
-    state.Set<surface::kType>(SurfaceType::Buffer);
-    state.SetFormat(ByFamily(SurfaceFormat::R32G32B32A32_FLOAT, SurfaceFormat::Raw));
-    state.Set<surface::kPitch>(kElementBytes);
-    state.SetEntryCount((bytes - 1) / kElementBytes + 1);
+    state.MakeBuffer(ByFamily(SurfaceFormat::R32G32B32A32_FLOAT, SurfaceFormat::Raw), kElementBytes,
+                     static_cast<uint32_t>((uint64_t{bytes} + kElementBytes - 1) / kElementBytes));
     return state;
 }
 static_assert(Encodes(DataBuffer(64, 0x2), ByFamily(0x80014000, 0x87FD4000), 0x02000000, ByFamily(3, 63),
