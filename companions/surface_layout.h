@@ -280,6 +280,7 @@ public:
     virtual uint8_t AddressSpaceKind(MemoryUsage usage) = 0;
     // Adapter capabilities that only the library knows (answers of pfnGetCaps).
     virtual uint32_t DisplayCaps() = 0;
+    virtual uint32_t VideoCaps(uint32_t dxgiFormat) = 0;  // bits of the answer to pfnCheckFormatSupport
     virtual void DescribeOverlays(uint32_t descriptorTable, std::byte* data, uint32_t size) = 0;
 
     // Null when memory is short.

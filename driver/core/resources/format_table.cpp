@@ -53,6 +53,10 @@ constexpr FormatInfo Planar(uint8_t bytes, SurfaceFormat surfaceFormat, uint32_t
 
 constexpr uint8_t kMaxDepthBytes = 4;
 
+// Shaders of the Kin11 family read more formats through unordered-access views.
+constexpr uint32_t kUavReads = ByFamily(0u, 0x20000u);
+constexpr uint32_t kOnlyKin11 = ByFamily(FormatInfo::kNotSupported, 0x4201u);
+
 struct Row {
     DXGI_FORMAT format;
     FormatInfo info;
@@ -71,9 +75,9 @@ constexpr Row kRows[] = {
     {DXGI_FORMAT_R32G32B32_SINT,             Single(Color(Sint, {32, 32, 32}, S::R32G32B32_SINT, 0x00000))},
     {DXGI_FORMAT_R16G16B16A16_TYPELESS,      Color(Typeless, {16, 16, 16, 16}, S::R16G16B16A16_UNORM, 0x00000)},
     {DXGI_FORMAT_R16G16B16A16_FLOAT,         Color(Float, {16, 16, 16, 16}, S::R16G16B16A16_FLOAT, 0x2021F)},
-    {DXGI_FORMAT_R16G16B16A16_UNORM,         Color(Unorm, {16, 16, 16, 16}, S::R16G16B16A16_UNORM, 0x0021F)},
+    {DXGI_FORMAT_R16G16B16A16_UNORM,         Color(Unorm, {16, 16, 16, 16}, S::R16G16B16A16_UNORM, 0x0021F | kUavReads)},
     {DXGI_FORMAT_R16G16B16A16_UINT,          Color(Uint, {16, 16, 16, 16}, S::R16G16B16A16_UINT, 0x2021A)},
-    {DXGI_FORMAT_R16G16B16A16_SNORM,         Color(Snorm, {16, 16, 16, 16}, S::R16G16B16A16_SNORM, 0x0021B)},
+    {DXGI_FORMAT_R16G16B16A16_SNORM,         Color(Snorm, {16, 16, 16, 16}, S::R16G16B16A16_SNORM, 0x0021B | kUavReads)},
     {DXGI_FORMAT_R16G16B16A16_SINT,          Color(Sint, {16, 16, 16, 16}, S::R16G16B16A16_SINT, 0x2021A)},
     {DXGI_FORMAT_R32G32_TYPELESS,            Color(Typeless, {32, 32}, S::R32G32_FLOAT, 0x00000)},
     {DXGI_FORMAT_R32G32_FLOAT,               Color(Float, {32, 32}, S::R32G32_FLOAT, 0x2021F)},
@@ -91,13 +95,13 @@ constexpr Row kRows[] = {
     {DXGI_FORMAT_R8G8B8A8_UNORM,             Color(Unorm, {8, 8, 8, 8}, S::R8G8B8A8_UNORM, 0x2021F)},
     {DXGI_FORMAT_R8G8B8A8_UNORM_SRGB,        Color(Srgb, {8, 8, 8, 8}, S::R8G8B8A8_SRGB, 0x0021F)},
     {DXGI_FORMAT_R8G8B8A8_UINT,              Color(Uint, {8, 8, 8, 8}, S::R8G8B8A8_UINT, 0x2021A)},
-    {DXGI_FORMAT_R8G8B8A8_SNORM,             Color(Snorm, {8, 8, 8, 8}, S::R8G8B8A8_SNORM, 0x0021B)},
+    {DXGI_FORMAT_R8G8B8A8_SNORM,             Color(Snorm, {8, 8, 8, 8}, S::R8G8B8A8_SNORM, 0x0021B | kUavReads)},
     {DXGI_FORMAT_R8G8B8A8_SINT,              Color(Sint, {8, 8, 8, 8}, S::R8G8B8A8_SINT, 0x2021A)},
     {DXGI_FORMAT_R16G16_TYPELESS,            Color(Typeless, {16, 16}, S::R16G16_UNORM, 0x00000)},
     {DXGI_FORMAT_R16G16_FLOAT,               Color(Float, {16, 16}, S::R16G16_FLOAT, 0x0001F)},
-    {DXGI_FORMAT_R16G16_UNORM,               Color(Unorm, {16, 16}, S::R16G16_UNORM, 0x0021F)},
+    {DXGI_FORMAT_R16G16_UNORM,               Color(Unorm, {16, 16}, S::R16G16_UNORM, 0x0021F | kUavReads)},
     {DXGI_FORMAT_R16G16_UINT,                Color(Uint, {16, 16}, S::R16G16_UINT, 0x2021A)},
-    {DXGI_FORMAT_R16G16_SNORM,               Color(Snorm, {16, 16}, S::R16G16_SNORM, 0x0021B)},
+    {DXGI_FORMAT_R16G16_SNORM,               Color(Snorm, {16, 16}, S::R16G16_SNORM, 0x0021B | kUavReads)},
     {DXGI_FORMAT_R16G16_SINT,                Color(Sint, {16, 16}, S::R16G16_SINT, 0x2021A)},
     {DXGI_FORMAT_R32_TYPELESS,               Color(Typeless, {32}, S::R32_FLOAT, 0x00000)},
     {DXGI_FORMAT_D32_FLOAT,                  Depth(Float, {32}, S::R32_FLOAT, 0x00008)},
@@ -109,23 +113,23 @@ constexpr Row kRows[] = {
     {DXGI_FORMAT_R24_UNORM_X8_TYPELESS,      Single(Depth(Unorm, {24, 8}, S::R24_UNORM_X8, 0x00001))},
     {DXGI_FORMAT_X24_TYPELESS_G8_UINT,       Single(Depth(Uint, {24, 8}, S::X24_G8_UINT, 0x00000))},
     {DXGI_FORMAT_R8G8_TYPELESS,              Color(Typeless, {8, 8}, S::R8G8_UNORM, 0x00000)},
-    {DXGI_FORMAT_R8G8_UNORM,                 Color(Unorm, {8, 8}, S::R8G8_UNORM, 0x0021F)},
+    {DXGI_FORMAT_R8G8_UNORM,                 Color(Unorm, {8, 8}, S::R8G8_UNORM, 0x0021F | kUavReads)},
     {DXGI_FORMAT_R8G8_UINT,                  Color(Uint, {8, 8}, S::R8G8_UINT, 0x2021A)},
-    {DXGI_FORMAT_R8G8_SNORM,                 Color(Snorm, {8, 8}, S::R8G8_SNORM, 0x0021B)},
+    {DXGI_FORMAT_R8G8_SNORM,                 Color(Snorm, {8, 8}, S::R8G8_SNORM, 0x0021B | kUavReads)},
     {DXGI_FORMAT_R8G8_SINT,                  Color(Sint, {8, 8}, S::R8G8_SINT, 0x2021A)},
     {DXGI_FORMAT_R16_TYPELESS,               Color(Typeless, {16}, S::R16_UNORM, 0x00000)},
     {DXGI_FORMAT_R16_FLOAT,                  Color(Float, {16}, S::R16_FLOAT, 0x2021F)},
     {DXGI_FORMAT_D16_UNORM,                  Depth(Unorm, {16}, S::R16_UNORM, 0x00008)},
-    {DXGI_FORMAT_R16_UNORM,                  Color(Unorm, {16}, S::R16_UNORM, 0x0001F)},
+    {DXGI_FORMAT_R16_UNORM,                  Color(Unorm, {16}, S::R16_UNORM, 0x0001F | kUavReads)},
     {DXGI_FORMAT_R16_UINT,                   Color(Uint, {16}, S::R16_UINT, 0x2021A)},
-    {DXGI_FORMAT_R16_SNORM,                  Color(Snorm, {16}, S::R16_SNORM, 0x0021B)},
+    {DXGI_FORMAT_R16_SNORM,                  Color(Snorm, {16}, S::R16_SNORM, 0x0021B | kUavReads)},
     {DXGI_FORMAT_R16_SINT,                   Color(Sint, {16}, S::R16_SINT, 0x2021A)},
     {DXGI_FORMAT_R8_TYPELESS,                Color(Typeless, {8}, S::R8_UNORM, 0x00000)},
     {DXGI_FORMAT_R8_UNORM,                   Color(Unorm, {8}, S::R8_UNORM, 0x2021F)},
     {DXGI_FORMAT_R8_UINT,                    Color(Uint, {8}, S::R8_UINT, 0x2021A)},
-    {DXGI_FORMAT_R8_SNORM,                   Color(Snorm, {8}, S::R8_SNORM, 0x0021B)},
+    {DXGI_FORMAT_R8_SNORM,                   Color(Snorm, {8}, S::R8_SNORM, 0x0021B | kUavReads)},
     {DXGI_FORMAT_R8_SINT,                    Color(Sint, {8}, S::R8_SINT, 0x2021A)},
-    {DXGI_FORMAT_A8_UNORM,                   Color(Unorm, {8}, S::A8_UNORM, 0x0021F)},
+    {DXGI_FORMAT_A8_UNORM,                   Color(Unorm, {8}, S::A8_UNORM, 0x0021F | kUavReads)},
     {DXGI_FORMAT_R1_UNORM,                   Packed(1, 8, S::R8_UNORM, 0x00000)},
     {DXGI_FORMAT_R9G9B9E5_SHAREDEXP,         Single(Color(Float, {9, 9, 9, 5}, S::R9G9B9E5, 0x00001))},
     {DXGI_FORMAT_R8G8_B8G8_UNORM,            Packed(4, 2, S::R8G8B8A8_UNORM, 0x00001)},
@@ -165,8 +169,8 @@ constexpr Row kRows[] = {
     {DXGI_FORMAT_P010,                       Planar(2, S::R16_UNORM, 0x04007)},
     {DXGI_FORMAT_P016,                       Planar(2, S::R16_UNORM, 0x04007)},
     {DXGI_FORMAT_YUY2,                       Packed(4, 2, S::R8G8B8A8_UNORM, 0x04201)},
-    {DXGI_FORMAT_Y210,                       Packed(8, 2, S::R16G16B16A16_UNORM, 0x04201)},
-    {DXGI_FORMAT_Y216,                       Packed(8, 2, S::R16G16B16A16_UNORM, 0x04201)},
+    {DXGI_FORMAT_Y210,                       Packed(8, 2, S::R16G16B16A16_UNORM, kOnlyKin11)},
+    {DXGI_FORMAT_Y216,                       Packed(8, 2, S::R16G16B16A16_UNORM, kOnlyKin11)},
     {DXGI_FORMAT_B4G4R4A4_UNORM,             Color(Unorm, {4, 4, 4, 4}, S::B4G4R4A4_UNORM, 0x0041F)},
 };
 // clang-format on

@@ -32,6 +32,11 @@ uint32_t LayoutClient::DisplayCaps() {
     return kDisplayCaps;
 }
 
+// The adapter has no video.
+uint32_t LayoutClient::VideoCaps(uint32_t) {
+    return 0;
+}
+
 // Zeros: the display has no overlays.
 void LayoutClient::DescribeOverlays(uint32_t, std::byte* data, uint32_t size) {
     std::fill_n(data, size, std::byte{});

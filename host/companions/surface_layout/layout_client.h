@@ -10,6 +10,7 @@ public:
     uint8_t CachePolicy(MemoryUsage usage) override;
     uint8_t AddressSpaceKind(MemoryUsage usage) override;
     uint32_t DisplayCaps() override;
+    uint32_t VideoCaps(uint32_t dxgiFormat) override;
     void DescribeOverlays(uint32_t descriptorTable, std::byte* data, uint32_t size) override;
 
     LayoutDevice* AttachDevice(void* device, const LayoutCommandCallbacks& callbacks) override;
