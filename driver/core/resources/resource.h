@@ -145,6 +145,8 @@ struct alignas(16) Resource {
     uint32_t currentOffset = 0;  // of the slot that the GPU reads, in the buffer's memory
     DiscardRing ring;
 
+    std::optional<SurfaceFormat> passFormat;  // in which an internal pass last sampled it
+
     // The channels of all its texels, when they are known to be equal.
     std::optional<std::array<uint32_t, 4>> onlyTexel;
 

@@ -1,0 +1,30 @@
+// Surface states in the batch being written, where binding tables name them.
+#pragma once
+
+#include "driver/core/device/device.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/state/records/surface_state.h"
+
+namespace CORE {
+
+struct Resource;
+
+// Says where the surface lies now. The batch uses its memory from here on.
+inline void RelocateSurfaceState(Device& device, SurfaceState& state, GpuAllocation& memory, uint64_t offset,
+                                 bool write) {
+    ReferenceAllocation(device, memory, write);
+    state.SetAddress(AddressOf(memory, offset));
+}
+
+// Puts a finished surface state into the batch and returns its offset, as binding tables hold it. The caller has made
+// room.
+inline uint32_t AllocSurfaceState(Device& device, const SurfaceState& state) {
+    const HeapSpace space = device.commands.surfaceHeap.Take(sizeof state, sizeof state);
+    CopyDwords(reinterpret_cast<uint32_t*>(space.cpu), state.dwords.data(), state.dwords.size());
+    return space.offset;
+}
+
+// For passes that sample a resource: on some adapters the texture cache doesn't notice that its format has changed.
+void TrackSurfaceFormatChange(Device& device, Resource& resource);
+
+}  // namespace CORE
