@@ -27,6 +27,7 @@ inline constexpr std::array<char, 15> kBuildStamp = {'M', 'a', 'r', '1', '6', '2
 
 // No shader is larger, stored or read back: a length in a damaged file can ask for this much and no more.
 inline constexpr uint32_t kLargestShader = 64 << 20;
+inline constexpr uint32_t kLargestRecord = kLargestShader + (1 << 20);  // compression can make a shader larger
 
 #pragma pack(push, 1)
 

@@ -27,24 +27,24 @@ EntryHead ReadHead(const CacheFile& file, uint64_t offset, uint64_t fileSize) {
 
     EntryHead head{.header = *ReadRecord<ShaderHeader>(bytes)};
     const uint64_t recordSize = head.header.recordSize;
-    const bool recordFits = recordSize <= left - sizeof(ShaderHeader);
+    const bool recordFits = recordSize <= std::min<uint64_t>(left - sizeof(ShaderHeader), kLargestRecord);
     // The record of a free region means nothing: somebody may have been interrupted while writing a new one.
     if (recordFits && (head.header.flags & ShaderHeader::kFree) != 0) return head;
 
+    const auto locatePayload = [&](size_t prefixSize, uint32_t padding, uint32_t size, const char* damage) {
+        if (!recordFits || prefixSize + uint64_t{size} + padding != recordSize) throw Corrupted(damage);
+        head.payloadSize = size;
+        head.payloadOffset = offset + sizeof(ShaderHeader) + prefixSize;
+    };
     const auto record = std::span(bytes).subspan(sizeof(ShaderHeader));
     if (head.header.kind == ShaderHeader::kCompressed) {
         const auto [uncompressedSize, padding, size] = *ReadRecord<CompressedRecord>(record);
-        const uint64_t needed = sizeof(CompressedRecord) + uint64_t{size} + padding;
-        if (!recordFits || needed != recordSize) throw Corrupted("Compressed buffer corrupted!");
+        locatePayload(sizeof(CompressedRecord), padding, size, "Compressed buffer corrupted!");
         head.uncompressedSize = uncompressedSize;
-        head.payloadSize = size;
-        head.payloadOffset = offset + sizeof(ShaderHeader) + sizeof(CompressedRecord);
     } else if (head.header.kind == ShaderHeader::kRaw) {
         const auto [padding, size] = *ReadRecord<RawRecord>(record);
-        const uint64_t needed = sizeof(RawRecord) + uint64_t{size} + padding;
-        if (!recordFits || needed != recordSize) throw Corrupted("Raw buffer corrupted!");
-        head.uncompressedSize = head.payloadSize = size;
-        head.payloadOffset = offset + sizeof(ShaderHeader) + sizeof(RawRecord);
+        locatePayload(sizeof(RawRecord), padding, size, "Raw buffer corrupted!");
+        head.uncompressedSize = size;
     } else {
         throw Corrupted("Shader header or shader blob corrupted!");
     }

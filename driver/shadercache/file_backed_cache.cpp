@@ -1,7 +1,6 @@
 #include "driver/shadercache/file_backed_cache.h"
 
 #include "driver/shadercache/cache_folder.h"
-#include "driver/shadercache/eviction_queues.h"
 
 #include <utility>
 
@@ -15,7 +14,10 @@ ShaderCacheFileBacked::ShaderCacheFileBacked(const DeviceIdentifier& device, con
 
 ShaderCacheFileBacked::~ShaderCacheFileBacked() {
     // The next run wants to know what this one used and evicted.
-    Run([this] { return MarkForUpdate(); });
+    Attempt([this] {
+        Run([this] { return MarkForUpdate(); });
+        return true;
+    });
 }
 
 bool ShaderCacheFileBacked::Open(const std::u16string& folder, const std::u16string& fileName) {
@@ -100,54 +102,54 @@ bool ShaderCacheFileBacked::Store(const Key& key, const Buffer& shader) {
 bool ShaderCacheFileBacked::StoreInFile(const Key& key, const Buffer& shader) {
     if (!IsAvailable() || shader.GetSize() == 0 || shader.GetSize() > kLargestShader) return false;
     const bool raw = settings_.store == ShaderCacheSettings::Store::Raw;
-    {
-        const std::scoped_lock lock(mapMutex_);
-        if (!raw && entries_.contains(key)) return false;
-    }
+    if (!raw && Knows(key)) return false;
     const auto stored = std::make_shared<const StoredShader>(
         StoredShader::Pack(shader, raw ? ShaderHeader::kRaw : ShaderHeader::kCompressed));
-
-    LoadedEntry entry{{}, stored};
-    uint32_t lastUse = 0;
     if (settings_.store == ShaderCacheSettings::Store::MemoryOnly) {
         const std::scoped_lock lock(mapMutex_);
-        Remember(key, entry);
-        return entries_.contains(key);
+        return Remember(key, {{}, stored});
     }
 
     const FileLockGuard fileLock(*file_);
     Refresh();
-    std::unique_lock lock(mapMutex_);
-    if (const auto known = entries_.find(key); known != entries_.end()) {
-        // A raw store brings a shader up to date where it stands, but it adds none.
-        const LoadedEntry old = known->second;
-        if (!raw || old.shader->size != stored->size || old.region.recordSize < stored->RecordSize()) return false;
-        Forget(known);
-        entry.region = old.region;
-        Remember(key, entry);
-        lock.unlock();
-        WriteEntry(key, *stored, entry.region, lastUse);
-        return false;
-    }
+    if (raw) BringUpToDate(key, stored);
+    if (Knows(key)) return false;
+    uint32_t lastUse = 0;
     const FileRegion place = FindPlace(key, *stored, lastUse);
-    lock.unlock();
     const bool written = place.offset != 0 && Attempt([&] {
                              WriteEntry(key, *stored, place, lastUse);
                              return true;
                          });
-    if (written) entry.region = place;
-    lock.lock();
-    Remember(key, entry);
+    if (written) statistics_.RecordBlob(key, stored->size, stored->payload.GetSize(), place.Room());
+    // What the file doesn't take can still be found by this process.
+    const std::scoped_lock lock(mapMutex_);
+    Remember(key, {written ? place : FileRegion{}, stored});
     return written;
 }
 
-// Where the file takes a new shader; nowhere when it is full. The map's lock is held.
+// A raw store of a shader that is there replaces it where it stands, if it is as large.
+void ShaderCacheFileBacked::BringUpToDate(const Key& key, const std::shared_ptr<const StoredShader>& shader) {
+    FileRegion place;
+    {
+        const std::scoped_lock lock(mapMutex_);
+        const auto known = entries_.find(key);
+        if (known == entries_.end() || known->second.shader->size != shader->size) return;
+        place = known->second.region;
+        if (place.recordSize < shader->RecordSize()) return;
+        Forget(known);
+        Remember(key, {place, shader});
+    }
+    WriteEntry(key, *shader, place, 0);
+}
+
+// Where the file takes a new shader; nowhere when it is full.
 FileRegion ShaderCacheFileBacked::FindPlace(const Key& key, const StoredShader& shader, uint32_t& lastUse) {
     constexpr uint64_t kHeaders = sizeof(ShaderHeader) + sizeof(CompressedRecord);
     const uint64_t end = file_->GetSize();
     const uint64_t most = settings_.maximumCacheSize;
     const auto budget = static_cast<uint32_t>(end + kHeaders < most ? most - end - kHeaders : 0);
     uint32_t size = shader.payload.GetSize();
+    const std::scoped_lock lock(mapMutex_);
     if (shader.kind == ShaderHeader::kCompressed) {
         if (const auto space = policy_->FindSpace(key, size, budget)) {
             if (space->evicted) {
@@ -182,13 +184,20 @@ void ShaderCacheFileBacked::WriteEntry(const Key& key, const StoredShader& shade
     }
 }
 
-// --- what this process knows; the map's lock is held ---------------------------------------------------------
+// --- what this process knows ---------------------------------------------------------------------------------------
+
+bool ShaderCacheFileBacked::Knows(const Key& key) {
+    const std::scoped_lock lock(mapMutex_);
+    return entries_.contains(key);
+}
 
 // Entries of the file always have room, since the file has the same limit; others only while they do.
-void ShaderCacheFileBacked::Remember(const Key& key, const LoadedEntry& entry) {
+bool ShaderCacheFileBacked::Remember(const Key& key, const LoadedEntry& entry) {
     const uint32_t size = entry.shader->payload.GetSize();
-    if (entry.region.offset == 0 && heldBytes_ + size > settings_.maximumCacheSize) return;
-    if (entries_.emplace(key, entry).second) heldBytes_ += size;
+    if (entry.region.offset == 0 && heldBytes_ + size > settings_.maximumCacheSize) return false;
+    const bool isNew = entries_.emplace(key, entry).second;
+    if (isNew) heldBytes_ += size;
+    return isNew;
 }
 
 void ShaderCacheFileBacked::Evict(EntryMap::iterator entry) {

@@ -45,6 +45,7 @@ private:
     struct Scan;
 
     bool StoreInFile(const Key& key, const Buffer& shader);
+    void BringUpToDate(const Key& key, const std::shared_ptr<const StoredShader>& shader);
     FileRegion FindPlace(const Key& key, const StoredShader& shader, uint32_t& lastUse);
     void WriteEntry(const Key& key, const StoredShader& shader, const FileRegion& region, uint32_t lastUse);
 
@@ -54,7 +55,9 @@ private:
     std::shared_ptr<const StoredShader> KnownShader(const Key& key, const FileRegion& region, uint64_t checkHash);
     void Adopt(const Scan& scan);
 
-    void Remember(const Key& key, const LoadedEntry& entry);
+    bool Knows(const Key& key);
+    // The map's lock is held for these.
+    bool Remember(const Key& key, const LoadedEntry& entry);
     void Evict(EntryMap::iterator entry);   // its place is free from now on
     void Forget(EntryMap::iterator entry);  // its place is somebody else's
 
@@ -69,7 +72,7 @@ private:
     EntryMap entries_;
     uint64_t heldBytes_ = 0;  // of all payloads
     std::unique_ptr<IEvictionPolicy> policy_;
-    EntryMap::const_iterator nextEntry_;
+    EntryMap::const_iterator nextEntry_ = entries_.end();
 
     CommandQueue queue_;  // the last member: its commands use the others
 };

@@ -1,6 +1,7 @@
 #include "driver/shadercache/shader_cache.h"
 
 #include "driver/shadercache/cache_format.h"
+#include "platform/clock.h"
 #include "tests/shadercache/cache_fixture.h"
 
 #include <gmock/gmock.h>
@@ -10,6 +11,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <future>
 
 namespace {
 
@@ -34,6 +36,24 @@ TEST_F(CacheTest, OtherProcessesAndLaterRunsFindWhatWasStored) {
         EXPECT_TRUE(Finds(cache, first) && Finds(cache, first + 1));
         EXPECT_FALSE(Finds(cache, first + 2));
     }
+}
+
+TEST_F(CacheTest, NobodyWaitsLongForAFileThatOthersKeep) {
+    using namespace std::chrono_literals;
+    const auto cache = Open();
+    platform::File other;
+    ASSERT_EQ(other.Open(kFolder + (u'\\' + platform::FilesIn(kFolder).at(0)), platform::Access::ReadWrite,
+                         platform::Share::ReadWrite),
+              0u);
+    ASSERT_EQ(other.Lock(0, 1, platform::LockMode::Shared, 0ms), 0u);
+    platform::FreezeClock();
+    auto stored = std::async(std::launch::async, [&] { return Store(cache, 1); });
+    EXPECT_EQ(stored.wait_for(20ms), std::future_status::timeout);
+    while (stored.wait_for(1ms) != std::future_status::ready) platform::AdvanceClock(100ms);
+    platform::ReleaseClock();
+    EXPECT_FALSE(stored.get());
+    other.Close();
+    EXPECT_TRUE(Store(cache, 1));
 }
 
 TEST_F(CacheTest, DevicesShareTheCacheOfTheirClient) {
@@ -180,21 +200,23 @@ TEST_F(CacheTest, AFolderThatGrewTooLargeLosesItsOldestFiles) {
 
 TEST_F(CacheTest, StatisticsAreWrittenWhereThereIsAFolderForThem) {
     const std::u16string folder = u"C:\\Kalvo\\tovx\\ShaderCacheStats";
-    const auto use = [&] {
-        const auto cache = Open({.statistics = true});
-        Store(cache, 1);
-        return Finds(cache, 1) && !Finds(cache, 2);
+    Settings settings = kDeviceSettings;
+    settings.statistics = true;
+    const auto use = [&](uint32_t number) {
+        const auto cache = Open(settings);
+        return Store(cache, number) && Finds(cache, number) && !Finds(cache, 99);
     };
-    EXPECT_TRUE(use());
+    EXPECT_TRUE(use(1));
     EXPECT_THAT(platform::FilesIn(folder), SizeIs(0));
 
     ASSERT_EQ(platform::CreateFolder(u"C:\\Kalvo\\tovx"), 0u);
-    EXPECT_TRUE(use());
+    EXPECT_TRUE(use(2));
     ASSERT_THAT(platform::FilesIn(folder), SizeIs(1));
     std::ifstream file(platform::NativePath(folder + u'\\' + platform::FilesIn(folder)[0]));
     const std::string text{std::istreambuf_iterator<char>(file), {}};
     EXPECT_EQ(std::ranges::count(text, '\n'), 26);
     EXPECT_THAT(text, HasSubstr("\nNumSCacheHits,1\nNumSCacheMisses,1\nStoreImplRequestCount,1\n"));
+    EXPECT_THAT(text, HasSubstr("\nInternalFragmentationBucketSizes,1023,\n"));
 }
 
 }  // namespace
