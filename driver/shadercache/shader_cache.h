@@ -44,8 +44,10 @@ public:
     // Nobody needs to wait for these futures, or to keep them.
     std::future<bool> StoreShader(const ShaderCache::Key& key, ShaderCache::Buffer blob) const;
     std::future<bool> MarkForEviction(const ShaderCache::Key& key) const;
-    std::future<bool> QueueForUpdate(const ShaderCache::Key& key) const;  // the shader was used
-    std::future<bool> MarkForUpdate() const;  // writes to the file which shaders were used and evicted
+    // The shader was used. Once is enough for a run: a shader that is bound again and again remembers that it said so.
+    std::future<bool> QueueForUpdate(const ShaderCache::Key& key) const;
+    // Writes to the file which shaders were used and evicted; closing the cache does it, too.
+    std::future<bool> MarkForUpdate() const;
 
 private:
     std::shared_ptr<ShaderCache::ShaderCacheFileBacked> cache_;
