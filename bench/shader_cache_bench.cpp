@@ -1,4 +1,5 @@
 // Finding and storing shaders against what zlib alone takes for the same bytes.
+#include "bench/ratio.h"
 #include "driver/shadercache/shader_cache.h"
 #include "platform/file.h"
 #include "platform/process.h"
@@ -6,7 +7,6 @@
 #include <benchmark/benchmark.h>
 #include <zlib.h>
 
-#include <chrono>
 #include <filesystem>
 #include <vector>
 
@@ -51,23 +51,6 @@ public:
     }
 
 protected:
-    // Runs both one after the other and reports how many times as long the first takes.
-    template <class Body, class Limit>
-    void Compare(benchmark::State& state, Body body, Limit limit) {
-        using Clock = std::chrono::steady_clock;
-        std::chrono::duration<double> bodyTime{}, limitTime{};
-        for (auto _ : state) {
-            const auto start = Clock::now();
-            body();
-            const auto between = Clock::now();
-            limit();
-            limitTime += Clock::now() - between;
-            bodyTime += between - start;
-            state.SetIterationTime(std::chrono::duration<double>(between - start).count());
-        }
-        state.counters["ratio"] = bodyTime / limitTime;
-    }
-
     ShaderCacheHandle cache;
 
 private:
@@ -78,7 +61,7 @@ BENCHMARK_DEFINE_F(CacheBench, Find)(benchmark::State& state) {
     cache.StoreShader(KeyOf(0), Shader(0)).get();
     const auto compressed = Compressed(Shader(0));
     const auto key = KeyOf(0);
-    Compare(
+    CompareWithLimit(
         state,
         [&] {
             ShaderCache::Buffer found;
@@ -96,7 +79,7 @@ BENCHMARK_REGISTER_F(CacheBench, Find)->UseManualTime();
 BENCHMARK_DEFINE_F(CacheBench, Store)(benchmark::State& state) {
     uint32_t number = 0;
     const auto shader = Shader(0);
-    Compare(
+    CompareWithLimit(
         state,
         [&] {
             if (!cache.StoreShader(KeyOf(number++), shader).get()) state.SkipWithError("not stored");

@@ -11,8 +11,9 @@ namespace {
 
 constexpr uint64_t kWholeFile = ~uint64_t{0};
 
-void Check(uint32_t error, const char* message) {
-    if (error != 0) throw CacheFileException(message);
+template <class Exception = CacheFileException>
+void Check(uint32_t error, const std::string& message) {
+    if (error != 0) throw Exception(message);
 }
 
 }  // namespace
@@ -24,10 +25,11 @@ CacheFile::CacheFile(const std::u16string& path) {
         error = file_.Open(path, platform::Access::ReadWrite, platform::Share::ReadWrite);
         return error != platform::kErrorSharingViolation;
     });
-    if (error != 0) {
-        throw CacheFileException("Error opening file: " + std::filesystem::path(path).string() +
-                                 ", error code: " + std::to_string(error));
-    }
+    if (error == 0) return;
+    const std::string message =
+        "Error opening file: " + std::filesystem::path(path).string() + ", error code: " + std::to_string(error);
+    if (error == platform::kErrorSharingViolation) throw CacheFileSharedOpeningFailedException(message);
+    throw CacheFileOpeningFailedException(message);
 }
 
 uint64_t CacheFile::GetSize() const {
@@ -38,14 +40,14 @@ uint64_t CacheFile::GetSize() const {
 
 void CacheFile::Read(uint64_t offset, std::span<std::byte> out) const {
     size_t transferred;
-    Check(file_.Read(offset, out, transferred), "Failed overlapped reading.");
-    if (transferred != out.size()) throw CacheFileException("Failed getting overlapped read result.");
+    Check<CacheFileReadFailedException>(file_.Read(offset, out, transferred), "Failed overlapped reading.");
+    if (transferred != out.size()) throw CacheFileReadFailedException("Failed getting overlapped read result.");
 }
 
 void CacheFile::Write(uint64_t offset, std::span<const std::byte> data) {
     written_ = true;
     size_t transferred;
-    Check(file_.Write(offset, data, transferred), "Failed to write the file.");
+    Check<CacheFileWriteFailedException>(file_.Write(offset, data, transferred), "Failed to write the file.");
 }
 
 void CacheFile::SetSize(uint64_t size) {

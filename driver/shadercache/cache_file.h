@@ -16,6 +16,18 @@ namespace ShaderCache {
 struct CacheFileException : std::runtime_error {
     using runtime_error::runtime_error;
 };
+struct CacheFileOpeningFailedException : CacheFileException {
+    using CacheFileException::CacheFileException;
+};
+struct CacheFileSharedOpeningFailedException : CacheFileException {  // somebody keeps the file to himself
+    using CacheFileException::CacheFileException;
+};
+struct CacheFileReadFailedException : CacheFileException {
+    using CacheFileException::CacheFileException;
+};
+struct CacheFileWriteFailedException : CacheFileException {
+    using CacheFileException::CacheFileException;
+};
 
 // Nobody waits longer for a file that others use.
 inline constexpr std::chrono::milliseconds kFilePatience{1000};

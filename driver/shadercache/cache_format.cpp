@@ -80,7 +80,7 @@ ShaderHeader StoredShader::HeaderFor(const Key& key, const FileRegion& region, u
 }
 
 Buffer StoredShader::RecordFor(const FileRegion& region) const {
-    const uint32_t padding = region.recordSize - RecordSize();
+    const uint32_t padding = PaddingIn(region);
     Buffer record(region.recordSize);
     auto rest = record.Bytes();
     const auto put = [&rest](std::span<const std::byte> bytes) {

@@ -89,7 +89,8 @@ struct StoredShader {
     static StoredShader Pack(const Buffer& shader, uint8_t kind);
     bool Unpack(Buffer& shader) const;  // false: it is damaged
 
-    uint32_t RecordSize() const;
+    uint32_t RecordSize() const;  // without padding
+    uint32_t PaddingIn(const FileRegion& region) const { return region.recordSize - RecordSize(); }
     ShaderHeader HeaderFor(const Key& key, const FileRegion& region, uint32_t lastUse) const;
     Buffer RecordFor(const FileRegion& region) const;
 };

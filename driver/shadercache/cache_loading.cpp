@@ -165,17 +165,19 @@ void ShaderCacheFileBacked::LoadCacheFile(const std::u16string& path) {
     Adopt(scan);
     file_->RememberState();
     const std::scoped_lock mapLock(mapMutex_);
-    nextEntry_ = entries_.begin();
+    loaded_.clear();
+    for (const auto& [key, entry] : entries_) loaded_.emplace_back(key, entry.shader);
+    nextLoaded_ = 0;
 }
 
 bool ShaderCacheFileBacked::NextEntry(Key& key, Buffer& shader) {
     const std::scoped_lock lock(mapMutex_);
-    while (nextEntry_ != entries_.end()) {
-        const auto& [nextKey, entry] = *nextEntry_++;
+    while (nextLoaded_ < loaded_.size()) {
+        const auto& [nextKey, stored] = loaded_[nextLoaded_++];
         key = nextKey;
-        if (entry.shader->Unpack(shader)) return true;
+        if (stored->Unpack(shader)) return true;
     }
-    nextEntry_ = entries_.begin();
+    nextLoaded_ = 0;
     return false;
 }
 

@@ -120,26 +120,30 @@ bool ShaderCacheFileBacked::StoreInFile(const Key& key, const Buffer& shader) {
                              WriteEntry(key, *stored, place, lastUse);
                              return true;
                          });
-    if (written) statistics_.RecordBlob(key, stored->size, stored->payload.GetSize(), place.Room());
+    if (written) statistics_.RecordBlob(key, stored->size, stored->payload.GetSize(), stored->PaddingIn(place));
     // What the file doesn't take can still be found by this process.
     const std::scoped_lock lock(mapMutex_);
     Remember(key, {written ? place : FileRegion{}, stored});
     return written;
 }
 
-// A raw store of a shader that is there replaces it where it stands, if it is as large.
+// A raw store of a shader that is there replaces it where it stands, if it is as large. One that the file didn't take
+// gets another chance.
 void ShaderCacheFileBacked::BringUpToDate(const Key& key, const std::shared_ptr<const StoredShader>& shader) {
     FileRegion place;
+    uint32_t lastUse = 0;
     {
         const std::scoped_lock lock(mapMutex_);
         const auto known = entries_.find(key);
         if (known == entries_.end() || known->second.shader->size != shader->size) return;
         place = known->second.region;
+        if (place.offset == 0) return Forget(known);
         if (place.recordSize < shader->RecordSize()) return;
         Forget(known);
         Remember(key, {place, shader});
     }
-    WriteEntry(key, *shader, place, 0);
+    file_->Read(place.offset + offsetof(ShaderHeader, lastUse), std::as_writable_bytes(std::span(&lastUse, 1)));
+    WriteEntry(key, *shader, place, lastUse);
 }
 
 // Where the file takes a new shader; nowhere when it is full.

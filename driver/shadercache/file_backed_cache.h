@@ -16,6 +16,8 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
+#include <vector>
 
 namespace ShaderCache {
 
@@ -72,7 +74,9 @@ private:
     EntryMap entries_;
     uint64_t heldBytes_ = 0;  // of all payloads
     std::unique_ptr<IEvictionPolicy> policy_;
-    EntryMap::const_iterator nextEntry_ = entries_.end();
+
+    std::vector<std::pair<Key, std::shared_ptr<const StoredShader>>> loaded_;  // what `NextEntry` goes through
+    size_t nextLoaded_ = 0;
 
     CommandQueue queue_;  // the last member: its commands use the others
 };

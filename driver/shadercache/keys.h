@@ -50,8 +50,8 @@ struct Hash256 {
     friend auto operator<=>(const Hash256&, const Hash256&) = default;
 };
 
-// What a shader is found by: the hash of all that went into compiling it. The default is the empty key, which is the
-// hash of nothing.
+// What a shader is found by: the hash of all that went into compiling it. The default is the empty key, which no
+// bytes have.
 struct Key {
     Hash64 hash64;  // of the 256 bits
     Hash256 hash256;

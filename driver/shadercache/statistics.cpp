@@ -66,12 +66,12 @@ void ShaderCacheStatistics::RecordStage1Eviction(uint64_t microseconds, const Ke
     if (const auto chunk = chunkOf_.find(key); chunk != chunkOf_.end()) ++evictionsInChunk_[chunk->second];
 }
 
-void ShaderCacheStatistics::RecordBlob(const Key& key, uint32_t size, uint32_t storedSize, uint32_t sizeClass) {
+void ShaderCacheStatistics::RecordBlob(const Key& key, uint32_t size, uint32_t storedSize, uint32_t padding) {
     if (!enabled_) return;
     const std::scoped_lock lock(mutex_);
     ++blobs_;
     uncompressedSize_ += size;
-    fragmentation_[sizeClass] += sizeClass - storedSize;
+    fragmentation_[storedSize + padding] += padding;
     SimulateAllocation(storedSize);
     if (chunk_ >= entriesInChunk_.size()) return;
     ++entriesInChunk_[chunk_];

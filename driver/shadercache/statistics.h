@@ -22,8 +22,8 @@ public:
     void RecordStore(uint64_t microseconds, bool stored);
     void RecordStage1Eviction(uint64_t microseconds, const Key& key);
 
-    // A stored shader, as it was and as it stands in the file.
-    void RecordBlob(const Key& key, uint32_t size, uint32_t storedSize, uint32_t sizeClass);
+    // A stored shader: its size, and what it and its padding take in the file.
+    void RecordBlob(const Key& key, uint32_t size, uint32_t storedSize, uint32_t padding);
 
     std::string ToText() const;  // rows of comma-separated values
 

@@ -126,6 +126,17 @@ TEST_F(SharedCache, AFullDiskCostsOnlyWhatDidntFit) {
     }
 }
 
+TEST_F(SharedCache, ARawStoreThatFailedCanBeRepeated) {
+    {
+        const auto cache = Open({.store = Settings::Store::Raw});
+        Meet(Fate::DiskFull, 1);
+        EXPECT_FALSE(Store(cache, 10));
+        Meet(Fate::None, 0);
+        EXPECT_TRUE(Store(cache, 10));
+    }
+    EXPECT_TRUE(Finds(Open(), 10));
+}
+
 TEST_F(SharedCache, ProcessesAndThreadsThatStoreAndEvictAtOnceLoseNothing) {
     constexpr uint32_t kShaders = 40;
     const auto work = [](const ShaderCacheHandle& cache, uint32_t first) {

@@ -156,14 +156,17 @@ TEST_F(CacheTest, TheLargestRegionsAreReusedOnlyWhereTheShaderFits) {
 }
 
 TEST_F(CacheTest, RawStoresBringAShaderOfTheSameSizeUpToDate) {
-    const Settings settings{.store = Settings::Store::Raw};
+    const Settings settings{.eviction = Settings::Eviction::LeastRecentlyUsed, .store = Settings::Store::Raw};
     {
         const auto cache = Open(settings);
         ASSERT_TRUE(Store(cache, 1));
         EXPECT_EQ(ReadFile().size(), 26u + 62 + 8 + 600);
         EXPECT_FALSE(cache.StoreShader(KeyOf(1), Shader(2, 500)).get());
         EXPECT_TRUE(Finds(cache, 1));
+        cache.QueueForUpdate(KeyOf(1));
+        ASSERT_TRUE(cache.MarkForUpdate().get());
         EXPECT_FALSE(cache.StoreShader(KeyOf(1), Shader(2)).get());
+        EXPECT_EQ(ReadFile()[26 + offsetof(ShaderCache::ShaderHeader, lastUse)], 1) << "the time of its use stays";
     }
     ShaderCache::Buffer found;
     EXPECT_TRUE(Open(settings).FindShader(KeyOf(1), found));
@@ -210,13 +213,20 @@ TEST_F(CacheTest, StatisticsAreWrittenWhereThereIsAFolderForThem) {
     EXPECT_THAT(platform::FilesIn(folder), SizeIs(0));
 
     ASSERT_EQ(platform::CreateFolder(u"C:\\Kalvo\\tovx"), 0u);
-    EXPECT_TRUE(use(2));
-    ASSERT_THAT(platform::FilesIn(folder), SizeIs(1));
-    std::ifstream file(platform::NativePath(folder + u'\\' + platform::FilesIn(folder)[0]));
-    const std::string text{std::istreambuf_iterator<char>(file), {}};
-    EXPECT_EQ(std::ranges::count(text, '\n'), 26);
-    EXPECT_THAT(text, HasSubstr("\nNumSCacheHits,1\nNumSCacheMisses,1\nStoreImplRequestCount,1\n"));
-    EXPECT_THAT(text, HasSubstr("\nInternalFragmentationBucketSizes,1023,\n"));
+    for (const auto& [store, fragmentation] :
+         {std::pair(Settings::Store::Compressed, "\nInternalFragmentationBucketSizes,1023,\n"),
+          {Settings::Store::Raw, "\nInternalFragmentationBucketSizes,600,\nInternalFragmentation,0,\n"}}) {
+        settings.store = store;
+        EXPECT_TRUE(use(2 + static_cast<uint32_t>(store)));
+        ASSERT_THAT(platform::FilesIn(folder), SizeIs(1));
+        const std::string path = platform::NativePath(folder + u'\\' + platform::FilesIn(folder)[0]);
+        std::ifstream file(path);
+        const std::string text{std::istreambuf_iterator<char>(file), {}};
+        EXPECT_EQ(std::ranges::count(text, '\n'), 26);
+        EXPECT_THAT(text, HasSubstr("\nNumSCacheHits,1\nNumSCacheMisses,1\nStoreImplRequestCount,1\n"));
+        EXPECT_THAT(text, HasSubstr(fragmentation));
+        std::filesystem::remove(path);
+    }
 }
 
 }  // namespace
