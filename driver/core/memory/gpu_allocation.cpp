@@ -2,6 +2,7 @@
 
 #include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/memory/memory_failure.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -58,7 +59,10 @@ HRESULT MapGpuAddress(Device& device, GpuAllocation& allocation) {
         .DriverProtection = layout.pageSize,
     };
     const HRESULT hr = device.runtime.kernel.pfnMapGpuVirtualAddressCb(device.runtime.hRTDevice, &arguments);
-    if (Failed(hr) && hr != E_PENDING) return hr;
+    if (Failed(hr) && hr != E_PENDING) {
+        TraceFailure(allocation, hr, MemoryFailure::NotMapped);
+        return hr;
+    }
 
     allocation.gpuAddress = arguments.VirtualAddress;
     allocation.addressBase = range.base;
@@ -102,26 +106,37 @@ HRESULT Allocate(Device& device, RuntimeHandle hRTResource, std::span<D3DDDI_ALL
     return IsOutOfMemory(hr) ? E_OUTOFMEMORY : hr;
 }
 
-void TakeFactsOf(const SurfaceLayout& layout, GpuAllocation& allocation) {
+// Sessions that watch the live objects tell command buffers from other memory.
+constexpr uint32_t kTrackedCommandBuffer = 1, kTrackedMemory = 5;
+
+// Completes an allocation that has its layout and its handle.
+HRESULT Adopt(Device& device, RuntimeHandle hRTResource, GpuAllocation& allocation) {
+    const SurfaceLayout& layout = *allocation.layout;
     const LayoutRequest& request = layout.request;
+    allocation.belongsToResource = hRTResource != nullptr;
     allocation.surfaceSize = layout.SurfaceSize();
     allocation.allocationSize = layout.AllocationSize();
     allocation.usage = request.usage;
     allocation.isPrimary = request.flags.Has(LayoutFlag::Primary);
     allocation.isProtected = request.protection != 0;
+    if (device.adapter.tracker) {
+        const bool isCommandBuffer = request.flags.Has(LayoutFlag::DriverData);
+        device.adapter.tracker->Track(allocation.hAllocation,
+                                      {.handle = allocation.hAllocation,
+                                       .detail = static_cast<uint32_t>(request.usage),
+                                       .kind = isCommandBuffer ? kTrackedCommandBuffer : kTrackedMemory});
+    }
+    return MapGpuAddress(device, allocation);
 }
 
-// All or none.
+// All or none. What the kernel driver made is noted first, so that a failure gives all of it back.
 HRESULT Allocate(Device& device, std::span<GpuAllocation> allocations, RuntimeHandle hRTResource,
                  std::span<D3DDDI_ALLOCATIONINFO> infos) {
     for (size_t i = 0; i < infos.size(); ++i) infos[i] = DescribeAllocation(*allocations[i].layout);
     HRESULT hr = Allocate(device, hRTResource, infos);
-    for (size_t i = 0; i < infos.size() && Succeeded(hr); ++i) {
-        allocations[i].hAllocation = infos[i].hAllocation;
-        allocations[i].belongsToResource = hRTResource != nullptr;
-        TakeFactsOf(*allocations[i].layout, allocations[i]);
-    }
-    for (size_t i = 0; i < infos.size() && Succeeded(hr); ++i) hr = MapGpuAddress(device, allocations[i]);
+    if (Failed(hr)) return hr;
+    for (size_t i = 0; i < infos.size(); ++i) allocations[i].hAllocation = infos[i].hAllocation;
+    for (size_t i = 0; i < infos.size() && Succeeded(hr); ++i) hr = Adopt(device, hRTResource, allocations[i]);
     return hr;
 }
 
@@ -168,12 +183,26 @@ void FreeMemory(AllocationState& memory) {
     if (!memory.device) return;
     Device& device = *memory.device;
     if (memory.hAllocation) {
+        if (device.adapter.tracker) device.adapter.tracker->Untrack(memory.hAllocation);
         const D3DDDICB_DEALLOCATE2 arguments{.NumAllocations = 1, .HandleList = &memory.hAllocation};
         device.runtime.kernel.pfnDeallocate2Cb(device.runtime.hRTDevice, &arguments);
     }
     if (memory.layout) device.adapter.layouts->DestroyLayout(memory.layout);
     std::free(memory.systemMemory);
     memory = {};
+}
+
+void DestroySharedAllocations(Device& device, std::span<GpuAllocation> allocations, RuntimeHandle hRTResource) {
+    // The kernel driver keeps it for the batches that it has.
+    if (std::ranges::any_of(allocations, [&](const GpuAllocation& one) { return IsInBatch(device, one); }))
+        FlushDevice(device);
+    const D3DDDICB_DEALLOCATE2 arguments{.hResource = hRTResource};
+    device.runtime.kernel.pfnDeallocate2Cb(device.runtime.hRTDevice, &arguments);
+    for (GpuAllocation& allocation : allocations) {
+        allocation.hAllocation = 0;
+        allocation.Leave();
+        FreeMemory(allocation);
+    }
 }
 
 // --- creation ------------------------------------------------------------------------------------------------------
@@ -195,6 +224,21 @@ HRESULT AllocateForLayouts(Device& device, std::span<GpuAllocation> allocations,
         hr = Allocate(device, allocations, hRTResource, infos);
     }
     if (Failed(hr)) std::ranges::for_each(allocations, FreeMemory);
+    return hr;
+}
+
+HRESULT OpenSharedAllocations(Device& device, std::span<const D3DDDI_OPENALLOCATIONINFO> opened,
+                              std::span<GpuAllocation> allocations, RuntimeHandle hRTResource) {
+    HRESULT hr = S_OK;
+    for (size_t i = 0; i < opened.size() && Succeeded(hr); ++i) {
+        const auto& [hAllocation, data, size] = opened[i];
+        GpuAllocation& allocation = allocations[i];
+        allocation.device = &device;
+        allocation.hAllocation = hAllocation;
+        allocation.layout = device.adapter.layouts->RestoreLayout(data, size);
+        hr = allocation.layout ? Adopt(device, hRTResource, allocation) : E_INVALIDARG;
+    }
+    if (Failed(hr)) DestroySharedAllocations(device, allocations, hRTResource);
     return hr;
 }
 

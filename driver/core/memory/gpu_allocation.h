@@ -2,7 +2,7 @@
 #pragma once
 
 #include "companions/surface_layout.h"
-#include "ddi/types.h"
+#include "ddi/resource_records.h"
 #include "driver/core/gpu_address.h"
 #include "driver/core/memory/ring_place.h"
 
@@ -88,6 +88,10 @@ HRESULT AllocateForLayout(Device& device, SurfaceLayout* layout, RuntimeHandle h
 // The same in one call for all slices of a resource: each allocation has its `layout` already, and nothing else.
 HRESULT AllocateForLayouts(Device& device, std::span<GpuAllocation> allocations, RuntimeHandle hRTResource);
 
+// Takes over what the runtime opened for a resource that another device shares: as many allocations as it names.
+HRESULT OpenSharedAllocations(Device& device, std::span<const D3DDDI_OPENALLOCATIONINFO> opened,
+                              std::span<GpuAllocation> allocations, RuntimeHandle hRTResource);
+
 // Gives the allocation larger or smaller memory with other contents. On failure it keeps what it has.
 HRESULT ResizeInternalAllocation(Device& device, AllocationKind kind, uint64_t size, GpuAllocation& allocation);
 
@@ -97,6 +101,9 @@ HRESULT RenameAllocation(Device& device, GpuAllocation& allocation, GpuAllocatio
 
 // Empties the allocation. Its memory goes when the GPU has passed its last use, as it does at the end of its life.
 void DestroyAllocation(GpuAllocation& allocation);
+
+// The same for memory that other devices may open: it goes with the runtime's resource, which is gone after the call.
+void DestroySharedAllocations(Device& device, std::span<GpuAllocation> allocations, RuntimeHandle hRTResource);
 
 // Gives memory back at once, whoever uses it.
 void FreeMemory(AllocationState& memory);

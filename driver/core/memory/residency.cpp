@@ -1,6 +1,7 @@
 // Memory that a batch uses has to be there when the GPU runs it.
 #include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/memory/memory_failure.h"
 
 #include <algorithm>
 
@@ -51,8 +52,8 @@ void MakeResident(Device& device, GpuAllocation& allocation) {
     }
     allocation.isResident = Succeeded(hr);
     if (Succeeded(hr)) return;
-    ReportError(device, hr, ErrorSite::AllocationReference);
-    device.removed = true;
+    TraceFailure(allocation, hr, MemoryFailure::NotResident);
+    ReportError(device, D3DDDIERR_DEVICEREMOVED, ErrorSite::AllocationReference);
 }
 
 void NotePrimary(CommandBuffer& commands, const GpuAllocation& allocation) {
