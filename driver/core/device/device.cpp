@@ -3,6 +3,7 @@
 #include "driver/common/exceptions.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/function_tables.h"
+#include "driver/core/device/tool_link.h"
 #include "driver/core/draw/call_recorder.h"
 #include "platform/module.h"
 #include "platform/process.h"
@@ -55,7 +56,9 @@ HRESULT Open(Device& device) {
     if (const HRESULT hr = OpenMemory(device); Failed(hr)) return hr;
     if (const HRESULT hr = OpenContext(device); Failed(hr)) return hr;
     if (const HRESULT hr = OpenCommandBuffer(device); Failed(hr)) return hr;
-    return AnnounceToKernelDriver(device);
+    if (const HRESULT hr = AnnounceToKernelDriver(device); Failed(hr)) return hr;
+    if (const TrazoToolCallbacks* tool = AttachedTool()) device.tool = std::make_unique<ToolLink>(device, *tool);
+    return S_OK;
 }
 
 }  // namespace
@@ -69,6 +72,7 @@ Device::~Device() {
     if (commands.submittedOnce) WaitForFence(*this, commands.lastSubmittedFence);
     if (created && runtime.coreLayer.pfnPerformAmortizedProcessingCb)
         runtime.coreLayer.pfnPerformAmortizedProcessingCb(runtime.hRTCoreLayer);
+    tool.reset();
     CloseCommandBuffer(*this);
     CloseContext(*this);
     CloseMemory(*this);

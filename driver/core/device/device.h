@@ -15,6 +15,7 @@
 namespace CORE {
 
 class CallRecorder;
+class ToolLink;
 
 // What the adapter decides once for the device's life.
 struct DeviceTraits {
@@ -65,6 +66,7 @@ struct Device {
     CommandBuffer commands;
     StateMarks marks;
     std::unique_ptr<CallRecorder> recorder;  // from the first dispatch on
+    std::unique_ptr<ToolLink> tool;          // while an instrumentation tool is attached
 };
 
 // The runtime's memory need not be aligned; the device begins at its first multiple of 16.

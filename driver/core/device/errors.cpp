@@ -1,11 +1,24 @@
 #include "driver/core/device/errors.h"
 
+#include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/function_tables.h"
 
 namespace CORE {
+namespace {
 
-void ReportError(Device& device, HRESULT hr, ErrorSite) {
+// Part of ordinary work: the application asks again later.
+bool IsStillDrawing(HRESULT hr) {
+    return hr == DXGI_DDI_ERR_WASSTILLDRAWING || hr == D3DDDIERR_WASSTILLDRAWING;
+}
+
+}  // namespace
+
+void ReportError(Device& device, HRESULT hr, ErrorSite site) {
+    if (!IsStillDrawing(hr)) {
+        if (device.commands.log) device.commands.log->Append(ErrorRecord{hr, site});
+        Trace(kDeviceErrorEvent, hr, static_cast<uint8_t>(site));
+    }
     if (hr == D3DDDIERR_DEVICEREMOVED) device.removed = true;
     if (!device.created) return;
 

@@ -1,0 +1,43 @@
+#include "driver/core/device/tool_link.h"
+
+#include "driver/core/device/device.h"
+
+namespace CORE {
+
+ToolLink::ToolLink(Device& device, const TrazoToolCallbacks& tool)
+    : InstrumentedDevice(device.traits.productFamily),
+      device_(device),
+      tool_(tool),
+      record_{.platform = ByFamily(2, 4),
+              .platformWord = device.adapter.info.Get(adapter_info::kPlatformWord540),
+              .toolHandle = 0} {
+    if (tool_.deviceCreated) tool_.deviceCreated(static_cast<InstrumentedDevice*>(this), &record_, &record_.toolHandle);
+}
+
+ToolLink::~ToolLink() {
+    if (tool_.deviceDestroyed) tool_.deviceDestroyed(static_cast<InstrumentedDevice*>(this));
+}
+
+TrazoBuffer ToolLink::AllocateBuffer(uint32_t size) try {
+    GpuAllocation buffer;
+    if (Failed(CreateInternalAllocation(device_, AllocationKind::DataBlob, size, buffer)) || !buffer) return nullptr;
+    return &buffers_.emplace_back(std::move(buffer));
+} catch (const std::bad_alloc&) {
+    return nullptr;
+}
+
+void ToolLink::FreeBuffer(TrazoBuffer buffer) {
+    buffers_.remove_if([buffer](const GpuAllocation& each) { return &each == buffer; });
+}
+
+void* ToolLink::MapBuffer(TrazoBuffer buffer) {
+    auto& allocation = *static_cast<GpuAllocation*>(buffer);
+    const HRESULT hr = LockAllocationForCpu(device_, LockFlags::WriteUnsynchronised, allocation);
+    return Succeeded(hr) ? allocation.cpuAddress : nullptr;
+}
+
+bool ToolLink::UnmapBuffer(TrazoBuffer buffer) {
+    return Succeeded(UnlockAllocation(device_, *static_cast<GpuAllocation*>(buffer)));
+}
+
+}  // namespace CORE

@@ -1,0 +1,31 @@
+// A device as an attached instrumentation tool knows it.
+#pragma once
+
+#include "driver/adapter/instrumentation.h"
+#include "driver/core/memory/gpu_allocation.h"
+
+#include <list>
+
+namespace CORE {
+
+class ToolLink final : public InstrumentedDevice {
+public:
+    // Both tell the tool. What it has allocated and not freed goes with the device.
+    ToolLink(Device& device, const TrazoToolCallbacks& tool);
+    ~ToolLink();
+
+    uint32_t ToolHandle() const { return record_.toolHandle; }
+
+    TrazoBuffer AllocateBuffer(uint32_t size) override;
+    void FreeBuffer(TrazoBuffer buffer) override;
+    void* MapBuffer(TrazoBuffer buffer) override;
+    bool UnmapBuffer(TrazoBuffer buffer) override;
+
+private:
+    Device& device_;
+    const TrazoToolCallbacks& tool_;
+    TrazoDeviceRecord record_;
+    std::list<GpuAllocation> buffers_;
+};
+
+}  // namespace CORE
