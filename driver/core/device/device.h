@@ -5,6 +5,7 @@
 #include "driver/core/cmdbuf/command_buffer.h"
 #include "driver/core/device/errors.h"
 #include "driver/core/device/runtime_link.h"
+#include "driver/core/device/video_link.h"
 #include "driver/core/memory/memory.h"
 #include "driver/core/stage.h"
 
@@ -66,6 +67,7 @@ struct Device {
     CommandBuffer commands;
     StateMarks marks;
     std::unique_ptr<CallRecorder> recorder;  // from the first dispatch on
+    VideoLink video;                         // from the first request for video functions on
     std::unique_ptr<ToolLink> tool;          // while an instrumentation tool is attached
 };
 
