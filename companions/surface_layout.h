@@ -147,8 +147,8 @@ enum class SamplePattern : uint32_t { None = 0, Standard = 1, Centre = 2, Qualit
 
 // Bits of LayoutRequest::sharing.
 inline constexpr uint32_t kNotMappable = 0x80;
-inline constexpr uint32_t kSharedByName = 0x4000'0000;
-inline constexpr uint32_t kRestrictedContent = 0x8000'0000;
+inline constexpr uint32_t kRestrictedContent = 0x4000'0000;
+inline constexpr uint32_t kRestrictedSharing = 0x8000'0000;
 
 // A surface to lay out. As it stands it asks for a buffer, and lacks only its usage, width and flags.
 struct LayoutRequest {

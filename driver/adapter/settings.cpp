@@ -60,6 +60,7 @@ Settings3D ReadSettings3D(const AdapterInfo& info) {
 Switches ReadSwitches() {
     constexpr std::pair<std::string_view, bool Switches::*> kSwitches[] = {
         {"RenderCompression", &Switches::renderCompression},
+        {"HierarchicalDepth", &Switches::hierarchicalDepth},
         {"LinearTargetAliases", &Switches::linearTargetAliases},
         {"FlipWaits", &Switches::flipWaits},
     };

@@ -26,6 +26,7 @@ inline constexpr char kSwitchesKey[] = R"(Software\Kalvo\Display\D3D10)";
 
 struct Switches {
     bool renderCompression = false;    // "RenderCompression": render targets get compression control surfaces
+    bool hierarchicalDepth = false;    // "HierarchicalDepth": depth is tested and cleared by blocks
     bool linearTargetAliases = false;  // "LinearTargetAliases": clear linear 16- and 32-bit targets as wider texels
     bool flipWaits = false;            // "FlipWaits": the first write to a shown surface waits for its flip
 };

@@ -8,10 +8,30 @@ namespace {
 constexpr uint32_t kWritableByGpu =
     D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_DEPTH_STENCIL | D3D11_DDI_BIND_UNORDERED_ACCESS;
 
+constexpr uint32_t RoundUp(uint32_t value, uint32_t step) {
+    return (value + step - 1) / step * step;
+}
+
+// Buffers that are often written anew have room for several contents from the start, as far as their last page goes.
+DiscardRing RingFor(const ResourceDesc& desc) {
+    constexpr uint32_t kLargest = 0x100000;
+    constexpr uint32_t kPage = 4096;
+    constexpr uint32_t kSlotAlignment = 16;  // more than any binding wants of its first byte
+    const bool isInput = desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER) &&
+                         !desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
+    const bool isRewritten = desc.usage == D3D10_DDI_USAGE_DEFAULT || desc.usage == D3D10_DDI_USAGE_DYNAMIC;
+    if (!desc.IsBuffer() || !isRewritten || !(isInput || desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER))) return {};
+    if (desc.ByteSize() == 0 || desc.ByteSize() > kLargest) return {};
+
+    const uint32_t slotSize = RoundUp(desc.ByteSize(), kSlotAlignment);
+    return {.slotSize = slotSize, .capacity = RoundUp(slotSize, kPage), .nextOffset = slotSize};
+}
+
 }  // namespace
 
 Resource::Resource(const ResourceDesc& description)
     : desc(description),
+      ring(RingFor(desc)),
       depth(desc.IsDepthStencil() ? std::make_unique<DepthAux>(desc) : nullptr),
       pendingClear(desc.Binds(kWritableByGpu) ? std::make_unique<PendingClear>() : nullptr) {}
 

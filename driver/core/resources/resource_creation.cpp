@@ -1,0 +1,139 @@
+#include "driver/common/format_channels.h"
+#include "driver/core/device/device.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/resources/subresource_copy.h"
+#include "driver/core/resources/surface_allocation.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace CORE {
+namespace {
+
+constexpr uint32_t kMaxSubresources = 15 * 2048;  // mips of the largest texture, and slices
+
+// --- the description -----------------------------------------------------------------------------------------------
+
+SamplePattern PatternOf(UINT quality) {
+    constexpr UINT kCentrePattern = 0xFFFFFFFE;
+    if (quality == kCentrePattern) return SamplePattern::Centre;
+    return quality == 1 ? SamplePattern::Quality1 : SamplePattern::Standard;
+}
+
+ResourceDesc DescriptionOf(const D3D11DDIARG_CREATERESOURCE& arguments) {
+    constexpr UINT kLastDecoderBufferType = 22;
+    const bool isConstantBuffer = arguments.BindFlags & D3D10_DDI_BIND_CONSTANT_BUFFER;
+    const bool isDecoderBuffer =
+        arguments.BindFlags & D3D11_DDI_BIND_DECODER && arguments.DecoderBufferType <= kLastDecoderBufferType;
+    const DXGI_DDI_PRIMARY_DESC* primary = arguments.pPrimaryDesc;
+    return {
+        .mip0 = arguments.pMipInfoList ? arguments.pMipInfoList[0] : D3D10DDI_MIPINFO{},
+        .dimension = arguments.ResourceDimension,
+        .usage = arguments.Usage,
+        .bindFlags = arguments.BindFlags,
+        .mapFlags = arguments.MapFlags,
+        .miscFlags = arguments.MiscFlags,
+        .format = isConstantBuffer ? DXGI_FORMAT_R32G32B32A32_FLOAT : arguments.Format,
+        .sampleCount = std::max(arguments.SampleDesc.Count, 1u),
+        .samplePattern = PatternOf(arguments.SampleDesc.Quality),
+        .mipLevels = arguments.MipLevels,
+        .arraySize = arguments.ArraySize,
+        .byteStride = arguments.ByteStride,
+        .textureLayout = arguments.TextureLayout,
+        .decoderBufferType = isDecoderBuffer ? arguments.DecoderBufferType : 0,
+        .isPrimary = primary != nullptr,
+        .primaryIndirect = primary && primary->Flags & DXGI_DDI_PRIMARY_INDIRECT,
+    };
+}
+
+HRESULT Check(const D3D11DDIARG_CREATERESOURCE& arguments) {
+    const uint64_t subresources = uint64_t{arguments.MipLevels} * arguments.ArraySize;
+    if (subresources == 0 || subresources > kMaxSubresources) return E_INVALIDARG;
+
+    // Tiled resources have no memory of their own, which nothing here can do yet.
+    constexpr UINT kTiled = D3DWDDM1_3DDI_RESOURCE_MISC_TILED | D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
+    if (arguments.MiscFlags & kTiled) return E_NOTIMPL;
+
+    // The display turns no picture unless it comes turned.
+    const DXGI_DDI_PRIMARY_DESC* primary = arguments.pPrimaryDesc;
+    const bool isRotated = primary && !(primary->Flags & DXGI_DDI_PRIMARY_NONPREROTATED) &&
+                           primary->ModeDesc.Rotation >= DXGI_DDI_MODE_ROTATION_ROTATE90;
+    return isRotated ? DXGI_DDI_ERR_UNSUPPORTED : S_OK;
+}
+
+// --- contents ------------------------------------------------------------------------------------------------------
+
+// The channels of a texture that has a single texel and never gets another one from the GPU's drawing.
+std::optional<std::array<uint32_t, 4>> OnlyTexelOf(const ResourceDesc& desc, const void* contents) {
+    const D3D10DDI_MIPINFO& mip0 = desc.mip0;
+    const ChannelBits* channels = FindChannelBits(static_cast<DXGI_FORMAT>(desc.format));
+    const bool isSingle = std::max({mip0.TexelWidth, mip0.TexelHeight, mip0.TexelDepth, desc.SubresourceCount()}) == 1;
+    if (desc.IsBuffer() || !isSingle || !channels || desc.Binds(D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT))
+        return std::nullopt;
+
+    uint64_t texel = 0;  // no format with such channels has more bits
+    std::memcpy(&texel, contents, desc.Format().elementBytes);
+    std::array<uint32_t, 4> values{};
+    for (size_t i = 0; i < values.size(); texel >>= (*channels)[i++])
+        values[i] = static_cast<uint32_t>(texel & ((uint64_t{1} << (*channels)[i]) - 1));
+    return values;
+}
+
+HRESULT WriteContents(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
+    const uint32_t perAllocation = resource.slices ? resource.desc.mipLevels : resource.desc.SubresourceCount();
+    CpuMapping stencil;
+    if (resource.depth && resource.depth->stencil) {
+        const HRESULT hr = stencil.Lock(device, LockFlags::Write, resource.depth->stencil);
+        if (Failed(hr)) return hr;
+    }
+    uint32_t subresource = 0;
+    for (GpuAllocation& allocation : resource.Allocations()) {
+        CpuMapping mapping;
+        if (const HRESULT hr = mapping.Lock(device, LockFlags::Write, allocation); Failed(hr)) return hr;
+        for (const uint32_t end = subresource + perAllocation; subresource < end; ++subresource)
+            WriteSubresource(device, resource, subresource, contents[subresource]);
+    }
+    return S_OK;
+}
+
+// What stream output leaves unwritten is drawn as zeros.
+HRESULT WriteZeros(Device& device, Resource& resource) {
+    CpuMapping mapping;
+    const HRESULT hr = mapping.Lock(device, LockFlags::Write, resource.main);
+    if (Succeeded(hr)) std::memset(mapping.Bytes(), 0, resource.desc.ByteSize());
+    return hr;
+}
+
+HRESULT Fill(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
+    constexpr uint32_t kStreamed = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_STREAM_OUTPUT;
+    const ResourceDesc& desc = resource.desc;
+    if (!contents) return (desc.bindFlags & kStreamed) == kStreamed ? WriteZeros(device, resource) : S_OK;
+    resource.onlyTexel = OnlyTexelOf(desc, contents->pSysMem);
+    resource.filledSizeValid = desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
+    return WriteContents(device, resource, contents);
+}
+
+HRESULT Create(Device& device, const D3D11DDIARG_CREATERESOURCE& arguments, D3D10DDI_HRESOURCE hResource,
+               RuntimeHandle hRTResource) {
+    if (const HRESULT hr = Check(arguments); Failed(hr)) return hr;
+    auto resource = std::make_unique<Resource>(DescriptionOf(arguments));
+    resource->hResource = hResource;
+    resource->hRTResource = hRTResource;
+    if (const HRESULT hr = AllocateSurfaces(device, *resource, arguments.pPrimaryDesc); Failed(hr)) return hr;
+    if (const HRESULT hr = Fill(device, *resource, arguments.pInitialDataUP); Failed(hr)) return hr;
+    PutObject(hResource.pDrvPrivate, resource.release());
+    return S_OK;
+}
+
+}  // namespace
+
+void DDI_CALL CreateResource(D3D10DDI_HDEVICE hDevice, const D3D11DDIARG_CREATERESOURCE* pCreateResource,
+                             D3D10DDI_HRESOURCE hResource, RuntimeHandle hRTResource) {
+    // Some runtimes destroy what could not be created.
+    PutObject<Resource>(hResource.pDrvPrivate, nullptr);
+    Device& device = DeviceFrom(hDevice);
+    const HRESULT hr = pCreateResource ? Create(device, *pCreateResource, hResource, hRTResource) : kErrNullArgument;
+    if (Failed(hr)) ReportError(device, hr, ErrorSite::CreateResource);
+}
+
+}  // namespace CORE

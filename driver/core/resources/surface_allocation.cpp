@@ -1,0 +1,148 @@
+#include "driver/core/resources/surface_allocation.h"
+
+#include "driver/core/cmdbuf/submission_log.h"
+#include "driver/core/device/device.h"
+#include "driver/core/resources/surface_requests.h"
+
+#include <cstring>
+
+namespace CORE {
+namespace {
+
+// --- the main surface ----------------------------------------------------------------------------------------------
+
+// A video decoder shows its pictures one by one, so that each has to be an allocation of its own.
+bool HasSeparateSlices(const ResourceDesc& desc) {
+    constexpr uint32_t kShownDecoder = D3D10_DDI_BIND_PRESENT | D3D11_DDI_BIND_DECODER;
+    return desc.IsShared() && (desc.bindFlags & kShownDecoder) == kShownDecoder;
+}
+
+HRESULT AllocateSlices(Device& device, Resource& resource, const LayoutRequest& request) {
+    constexpr uint32_t kUsualSlices = 32;
+    const uint32_t count = resource.desc.arraySize;
+    if (count > kUsualSlices) WriteSwTagEvent(device, DriverEvent::TooManySlices);
+
+    SurfaceLayoutClient& layouts = *device.adapter.layouts;
+    resource.slices = std::make_unique<GpuAllocation[]>(count);
+    SurfaceLayout* first = layouts.CreateLayout(request);
+    if (!first) return E_OUTOFMEMORY;
+    resource.slices[0].layout = first;
+    for (uint32_t i = 1; i < count; ++i) resource.slices[i].layout = layouts.CloneLayout(*first);
+    return AllocateForLayouts(device, resource.Allocations(), resource.hRTResource);
+}
+
+HRESULT AllocateMain(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
+    const ResourceDesc& desc = resource.desc;
+    LayoutRequest request = MainSurface(desc, primary, QualifiesForRenderCompression(device, desc));
+    if (resource.ring.capacity) request.width = resource.ring.capacity;
+
+    HRESULT hr;
+    if (HasSeparateSlices(desc)) {
+        request.arraySize = 1;
+        hr = AllocateSlices(device, resource, request);
+    } else {
+        SurfaceLayout* layout = device.adapter.layouts->CreateLayout(request);
+        hr = AllocateForLayout(device, layout, resource.hRTResource, resource.main);
+    }
+    if (desc.Has(kResourceMiscTreatedAsPrimary))
+        for (GpuAllocation& allocation : resource.Allocations()) allocation.isPrimary = true;
+    return hr;
+}
+
+// --- what lies beside it -------------------------------------------------------------------------------------------
+
+// The runtime does not know such memory, so it is not shared with the resource.
+HRESULT AllocateCompanion(Device& device, const LayoutRequest& request, GpuAllocation& allocation) {
+    return AllocateForLayout(device, device.adapter.layouts->CreateLayout(request), nullptr, allocation);
+}
+
+bool HasHierarchicalDepth(const Device& device, const ResourceDesc& desc) {
+    return device.adapter.switches.hierarchicalDepth && desc.usage == D3D10_DDI_USAGE_DEFAULT && !desc.IsShared();
+}
+
+HRESULT AllocateDepthAux(Device& device, const ResourceDesc& desc, DepthAux& depth) {
+    HRESULT hr = S_OK;
+    if (desc.Format().hasStencil) hr = AllocateCompanion(device, StencilSurface(desc), depth.stencil);
+    if (Failed(hr) || !HasHierarchicalDepth(device, desc)) return hr;
+    hr = AllocateCompanion(device, HierarchicalDepthSurface(desc), depth.hierarchical);
+    return Failed(hr) ? hr : AllocateCompanion(device, HierarchicalClearValue(), depth.clearValue);
+}
+
+// --- control surfaces ----------------------------------------------------------------------------------------------
+
+bool MayHaveControlSurface(const ResourceDesc& desc) {
+    constexpr uint32_t kBinds = D3D10_DDI_BIND_SHADER_RESOURCE | D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT;
+    return !desc.IsBuffer() && desc.usage == D3D10_DDI_USAGE_DEFAULT && !(desc.bindFlags & ~kBinds);
+}
+
+bool HasFastClears(const Device& device, const ResourceDesc& desc, const SurfaceLayout& layout) {
+    constexpr uint32_t kTiled = D3DWDDM1_3DDI_RESOURCE_MISC_TILED | D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
+    constexpr uint32_t kNever = ByFamily(kTiled, kTiled | kResourceMiscProtected | kResourceMisc40000);
+    constexpr uint32_t kFirstProductWithVolumes = 19, kLastProductWithVolumes = 20;
+
+    const uint32_t product = device.traits.productFamily;
+    const bool volumes =
+        kFamily == Family::Kin11 || (product >= kFirstProductWithVolumes && product <= kLastProductWithVolumes);
+    return (desc.dimension == D3D10DDIRESOURCE_TEXTURE2D || (desc.IsVolume() && volumes)) && !desc.Has(kNever) &&
+           layout.tileMode == TileMode::TileY && desc.Binds(D3D10_DDI_BIND_RENDER_TARGET) && desc.sampleCount == 1 &&
+           IsCompressible(desc.format) && (!desc.IsShared() || desc.Binds(D3D10_DDI_BIND_PRESENT));
+}
+
+// Zero stands for blocks that are neither compressed nor cleared.
+HRESULT ResetControlSurface(Device& device, Resource& resource) {
+    const SurfaceLayout& main = resource.Layout();
+    const bool isBehindMain = main.auxiliarySize != 0;
+    GpuAllocation& memory = resource.AuxAllocation();
+    CpuMapping mapping;
+    if (const HRESULT hr = mapping.Lock(device, LockFlags::Write, memory); Failed(hr)) return hr;
+    std::memset(mapping.Bytes() + (isBehindMain ? main.auxiliaryOffset : 0), 0,
+                isBehindMain ? main.auxiliarySize : memory.surfaceSize);
+    resource.aux.resolved = true;
+    return S_OK;
+}
+
+HRESULT AllocateControlSurface(Device& device, Resource& resource) {
+    const ResourceDesc& desc = resource.desc;
+    if (!MayHaveControlSurface(desc)) return S_OK;
+
+    const bool fastClears = HasFastClears(device, desc, resource.Layout());
+    const bool multisampled = desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount > 1;
+    AdoptControlSurface(resource);
+    if (!resource.auxRecord) {
+        if (!fastClears && !multisampled) return S_OK;
+        resource.auxRecord = std::make_unique<AuxRecord>();
+        const HRESULT hr = AllocateCompanion(device, ControlSurface(desc), resource.auxRecord->own);
+        if (Failed(hr)) return hr;
+    }
+    resource.auxRecord->fastClears = fastClears;
+    resource.auxRecord->multisampled = multisampled;
+    return ResetControlSurface(device, resource);
+}
+
+}  // namespace
+
+bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& desc) {
+    return device.adapter.switches.renderCompression && MayHaveControlSurface(desc) &&
+           desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount == 1 && desc.mapFlags == 0 &&
+           !desc.isPrimary && IsCompressible(desc.format);
+}
+
+void AdoptControlSurface(Resource& resource) {
+    if (resource.Layout().auxiliarySize == 0) return;
+    resource.auxRecord = std::make_unique<AuxRecord>();
+    resource.aux.enabled = resource.aux.compressed = true;
+}
+
+HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
+    const ResourceDesc& desc = resource.desc;
+    HRESULT hr = AllocateMain(device, resource, primary);
+    if (Succeeded(hr) && resource.depth) hr = AllocateDepthAux(device, desc, *resource.depth);
+    if (Succeeded(hr)) hr = AllocateControlSurface(device, resource);
+    if (Succeeded(hr) && desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT))
+        hr = AllocateCompanion(device, FilledSizeCounter(), resource.filledSize);
+    if (Succeeded(hr) && desc.Binds(D3D10_DDI_BIND_PRESENT) && desc.sampleCount > 1)
+        hr = AllocateCompanion(device, ResolveSurface(desc, primary), resource.resolveSurface);
+    return hr;
+}
+
+}  // namespace CORE

@@ -1,0 +1,18 @@
+// Gives a new resource its memory.
+#pragma once
+
+#include "driver/core/resources/resource.h"
+
+namespace CORE {
+
+// The main surface and all that the resource needs beside it. On failure the resource keeps what was made so far.
+HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary);
+
+// Whether the render pipeline compresses the resource's texels. Nobody has described when that pays, so a switch has to
+// ask for it. The control surface then lies behind the main one, where whoever opens the resource finds it.
+bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& desc);
+
+// Takes note of a control surface behind the main one, if there is any.
+void AdoptControlSurface(Resource& resource);
+
+}  // namespace CORE
