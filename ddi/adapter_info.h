@@ -24,6 +24,20 @@ struct AdapterBit {
     uint8_t bit;
 };
 
+// One slice of the render core and its units.
+struct [[gnu::packed]] AdapterSlice {
+    struct [[gnu::packed]] Unit {
+        uint8_t kind;  // 0: missing
+        uint32_t value;
+        uint32_t reserved;
+    };
+    uint8_t enabled;
+    uint32_t unitCount;
+    std::array<Unit, 21> units;
+    uint8_t reserved;
+};
+static_assert(sizeof(AdapterSlice) == 195);
+
 struct AdapterInfo {
     static constexpr uint32_t kQueriedSize = 4624;
     alignas(8) std::array<std::byte, kQueriedSize + 8> bytes{};
@@ -69,6 +83,7 @@ inline constexpr AdapterField<uint32_t> kPlatformWord540{540};  // passed to an 
 inline constexpr AdapterField<std::byte> kFeatureTable{568};
 inline constexpr AdapterField<std::byte> kWorkaroundTable{788};
 inline constexpr AdapterField<std::byte> kSystemInfo{1497};
+inline constexpr AdapterField<std::array<AdapterSlice, 10>> kSlices{1610};
 inline constexpr AdapterField<RuntimeHandle> kRuntimeAdapter{4265};  // the driver's own copy of hRTAdapter
 inline constexpr AdapterField<uint32_t> kBusDeviceFunction{4480};    // one byte each
 
@@ -130,6 +145,14 @@ inline constexpr AdapterBit kNoSampledHierarchicalDepth{kFirstFreeByte, 1};  // 
 inline constexpr AdapterBit kHierarchicalDepth16Only{kFirstFreeByte, 2};     // samplers know it for D16_UNORM alone
 inline constexpr AdapterBit kFormatChangeInvalidates{kFirstFreeByte, 3};     // the texture cache, for internal passes
 inline constexpr AdapterField<uint32_t> kTargetAlias{kFirstFreeByte + 4};    // an AliasKind for linear render targets
+inline constexpr AdapterBit kReplaceThreeDMode{kFirstFreeByte, 8};           // Kin11: the bits without a name too
+inline constexpr AdapterBit kPeriodicStall{kFirstFreeByte, 9};               // every 32 primitives
+inline constexpr AdapterBit kFlipWaits{kFirstFreeByte, 10};  // writing to a shown surface waits for its flip
+inline constexpr AdapterBit kNoDomainCache{kFirstFreeByte, 11};
+inline constexpr AdapterBit kExtraState{kFirstFreeByte, 12};  // Kin11
+inline constexpr AdapterField<uint32_t> kSliceLayout{kFirstFreeByte + 8};
+inline constexpr AdapterField<uint32_t> kUnitsPerSlice{kFirstFreeByte + 12};
+inline constexpr AdapterField<uint32_t> kPixelThreads{kFirstFreeByte + 16};  // Kin11
 
 }  // namespace adapter_info
 

@@ -66,7 +66,8 @@ HRESULT Open(Device& device) {
 Device::Device(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& arguments)
     : adapter(owner),
       runtime(owner.info.Get(adapter_info::kRuntimeAdapter), arguments),
-      traits(TraitsOf(owner.info, arguments.Flags)) {}
+      traits(TraitsOf(owner.info, arguments.Flags)),
+      modes(owner.info) {}
 
 Device::~Device() {
     if (commands.submittedOnce) WaitForFence(*this, commands.lastSubmittedFence);

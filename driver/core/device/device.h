@@ -2,7 +2,9 @@
 #pragma once
 
 #include "driver/adapter/adapter.h"
+#include "driver/core/blt/builtin_kernels.h"
 #include "driver/core/cmdbuf/command_buffer.h"
+#include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/device/errors.h"
 #include "driver/core/device/runtime_link.h"
 #include "driver/core/device/video_link.h"
@@ -27,6 +29,8 @@ struct DeviceTraits {
     bool isCompositor = false;  // the process that composes the desktop
     bool noExtraThreads = false;
     uint32_t workerThreadCount = 1;
+
+    bool EditsTables() const { return hardwareTables && !tablePoolRequired; }
 };
 
 // What the next draw or dispatch must send again.
@@ -65,7 +69,10 @@ struct Device {
 
     Memory memory;
     CommandBuffer commands;
+    HardwareModes modes;
     StateMarks marks;
+    bool predicationEnabled = false;  // draws and dispatches obey the application's predicate
+    KernelOffsets kernelOffsets{};
     std::unique_ptr<CallRecorder> recorder;  // from the first dispatch on
     VideoLink video;                         // from the first request for video functions on
     std::unique_ptr<ToolLink> tool;          // while an instrumentation tool is attached

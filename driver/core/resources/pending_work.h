@@ -3,14 +3,21 @@
 
 #include "driver/core/resources/views.h"
 
+#include <variant>
+
 namespace CORE {
 
-struct PendingClear {
-    enum class Kind : uint8_t { None = 0, RenderTarget = 1, DepthStencil = 2, AccessUint = 3, AccessFloat = 4 };
+// With a copy of the view, which the application may destroy.
+struct TargetClear {
+    RenderTargetView view;
+    std::array<float, 4> color;
+};
 
-    Kind kind{};
-    bool busy = false;                 // being carried out
-    std::array<uint32_t, 4> values{};  // as the application gave them
+struct PendingClear {
+    std::variant<std::monostate, TargetClear> clear;
+    bool busy = false;  // being carried out
+
+    bool IsWaiting() const { return clear.index() != 0 && !busy; }
 };
 
 // Source and destination have one each, with the same contents but for `isSource`.

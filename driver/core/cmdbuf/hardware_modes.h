@@ -1,0 +1,45 @@
+// Modes of the hardware that stay from batch to batch, so that they are written only when they change.
+#pragma once
+
+#include "companions/surface_layout.h"
+#include "ddi/adapter_info.h"
+#include "driver/core/cmdbuf/commands/pipeline.h"
+#include "driver/core/cmdbuf/commands/primitive.h"
+
+#include <optional>
+
+namespace CORE {
+
+struct Device;
+
+struct HardwareModes {
+    explicit HardwareModes(const AdapterInfo& info);
+
+    // How pixels are spread over the slices.
+    uint32_t unitHashing = 0;              // Kin9: the adapter's part of the register
+    uint32_t sliceHashing = 0;             // Kin9: as written last
+    std::optional<ThreeDMode> threeDMode;  // Kin11: until it is written
+
+    bool bit5Of7004 = false;           // off during internal passes
+    bool stencilOptimisation = false;  // Kin9: off from an internal pass on, until a draw wants it back
+    bool flipWaitArmed = false;        // the next write to a shown surface waits until the display has left it
+    uint32_t primitives = 0;           // so far
+};
+
+// What any of the following may take of the stream.
+inline constexpr uint32_t kModeBytes = 192;
+
+// For the first render target of what is drawn next.
+void SpreadPixels(Device& device, TileMode targetTiling);
+
+// Before a primary surface is written.
+void WaitForFlip(Device& device);
+
+// Around internal passes. What the first one answers goes to the second.
+bool LeaveDrawModes(Device& device);
+void RestoreDrawModes(Device& device, bool bit5Of7004);
+
+// A primitive with the stalls that some adapters need around it.
+void WritePrimitive(Device& device, const Primitive& primitive);
+
+}  // namespace CORE

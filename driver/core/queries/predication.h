@@ -1,0 +1,24 @@
+// The application's predicate, which its draws and dispatches obey while it is in force.
+#pragma once
+
+#include "driver/core/device/device.h"
+
+#include <utility>
+
+namespace CORE {
+
+// For work that has to be done whatever the predicate says: clears that were put off, resolves, presentation.
+class ScopedPredicationOff {
+public:
+    explicit ScopedPredicationOff(Device& device)
+        : device_(device), wasEnabled_(std::exchange(device.predicationEnabled, false)) {}
+    ~ScopedPredicationOff() { device_.predicationEnabled = wasEnabled_; }
+    ScopedPredicationOff(const ScopedPredicationOff&) = delete;
+    ScopedPredicationOff& operator=(const ScopedPredicationOff&) = delete;
+
+private:
+    Device& device_;
+    bool wasEnabled_;
+};
+
+}  // namespace CORE
