@@ -1,6 +1,7 @@
 #include "driver/core/memory/memory.h"
 
 #include "driver/core/device/device.h"
+#include "driver/core/memory/offers.h"
 
 #include <algorithm>
 
@@ -63,6 +64,7 @@ void CloseMemory(Device& device) {
 
 void ReleasePassedMemory(Device& device) {
     device.memory.releases.FreePassed(CompletedFence(device.memory));
+    MakeWaitingOffers(device);
 }
 
 HRESULT WaitForFence(Device& device, uint64_t fence) {

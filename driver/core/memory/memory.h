@@ -51,6 +51,7 @@ struct Memory {
     MemoryPolicies policies;
     RingPlace residents;  // the memory used longest ago comes first
     DeferredReleases releases;
+    bool hasWaitingOffers = false;
 };
 
 // Creation's and destruction's share in this folder: the fence, the paging queue, and what they need. Closing also
@@ -58,7 +59,8 @@ struct Memory {
 HRESULT OpenMemory(Device& device);
 void CloseMemory(Device& device);
 
-// For after every submission: gives back the memory that the GPU has passed meanwhile.
+// For after every submission: gives back the memory that the GPU has passed meanwhile, and makes the offers that
+// waited.
 void ReleasePassedMemory(Device& device);
 
 // Waits on the CPU until the GPU has passed a fence. A value that was never submitted is flushed for, or clamped.

@@ -1,0 +1,16 @@
+// Memory whose contents the application can do without: the kernel driver may discard them until it is reclaimed.
+#pragma once
+
+#include "driver/core/memory/gpu_allocation.h"
+
+namespace CORE {
+
+// When the batch being written uses the memory, the offer waits for its submission.
+HRESULT OfferAllocation(Device& device, GpuAllocation& allocation, uint8_t priority, uint8_t flags);
+
+// Whether there was such an offer: then the memory was never given away.
+bool CancelWaitingOffer(GpuAllocation& allocation);
+
+void MakeWaitingOffers(Device& device);
+
+}  // namespace CORE
