@@ -23,4 +23,11 @@ void PutObject(void* privateMemory, Object* object) {
     *static_cast<Object**>(privateMemory) = object;
 }
 
+// The runtime may destroy what was never created.
+template <class Object>
+void DestroyObject(void* privateMemory) {
+    delete ObjectIn<Object>(privateMemory);
+    if (privateMemory) PutObject<Object>(privateMemory, nullptr);
+}
+
 }  // namespace CORE

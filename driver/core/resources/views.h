@@ -1,19 +1,22 @@
 // Views: a resource seen through a format, some mips and some slices. Each has its surface state ready, so that binding
-// copies 64 bytes.
+// copies 64 bytes; only the address is filled in then, since memory moves.
 #pragma once
 
+#include "driver/core/cmdbuf/commands/depth_stencil.h"
 #include "driver/core/resources/resource.h"
 
 namespace CORE {
 
 struct alignas(16) View {
     SurfaceState surfaceState;
-    D3D10DDI_HRESOURCE hResource;        // identities rotate and memory is renamed: look the resource up when emitting
-    Resource* cachedResource = nullptr;  // whose fields the surface state has
+    D3D10DDI_HRESOURCE hResource;        // identities rotate: look the resource up when emitting, with RefreshView
+    Resource* cachedResource = nullptr;  // whose memory the surface state describes
+    GpuAllocation* memory = nullptr;     // the part of it that holds what the view shows
+    uint32_t offset = 0;                 // bytes from the memory's start, or from the slot that the buffer uses now
     uint32_t format = 0;
     uint32_t firstMip = 0;
     uint32_t mipCount = 1;
-    uint32_t firstSlice = 0;
+    uint32_t firstSlice = 0;  // cube faces count, and so do the depth slices of a volume
     uint32_t sliceCount = 1;
     bool coversResource = false;
 };
@@ -24,11 +27,12 @@ enum class AliasKind : uint8_t { None = 0, R8G8B8A8_UINT = 2, R16G16B16A16_UINT 
 struct RenderTargetView : View {
     AliasKind alias{};
     uint32_t aliasPixels = 1;  // pixels of the view in one element of the alias
-    bool swapRedBlue = false;
-    uint32_t elementCount = 0;  // of a buffer view
+    bool swapRedBlue = false;  // whoever packs pixels for the alias has to
 };
 
+// Its surface state is a target of the same size that takes no writes, for draws without a colour target.
 struct DepthStencilView : View {
+    DepthBuffer depthBuffer;  // but for what belongs to the memory
     bool readOnlyDepth = false;
     bool readOnlyStencil = false;
 };
@@ -37,7 +41,7 @@ struct ShaderResourceView : View {};
 
 struct UnorderedAccessView : View {
     bool isRaw = false;
-    std::unique_ptr<GpuAllocation> counter;  // of append and counter buffers
+    GpuAllocation counter;  // of append and counter buffers
 };
 
 template <class ViewType, class Handle>
@@ -45,8 +49,8 @@ ViewType* ViewFrom(Handle handle) {
     return ObjectIn<ViewType>(handle.pDrvPrivate);
 }
 
-// Copies the resource's fields into the view's surface state again when another object stands behind the handle.
+// The resource that the view shows now. When another one stands behind the handle, the view learns about its memory.
 // Null when there is none.
-Resource* RefreshView(View& view);
+Resource* RefreshView(const Device& device, View& view);
 
 }  // namespace CORE

@@ -3,11 +3,9 @@
 
 #include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_access.h"
-#include "driver/core/state/records/surface_state.h"
+#include "driver/core/resources/views.h"
 
 namespace CORE {
-
-struct Resource;
 
 // Says where the surface lies now. The batch uses its memory from here on.
 inline void RelocateSurfaceState(Device& device, SurfaceState& state, GpuAllocation& memory, uint64_t offset,
@@ -16,6 +14,10 @@ inline void RelocateSurfaceState(Device& device, SurfaceState& state, GpuAllocat
     state.SetAddress(AddressOf(memory, offset));
 }
 
+// The view's surface state, ready to be put into the batch. Nothing can be read or written where the resource is gone.
+const SurfaceState& RelocateView(Device& device, View& view, bool write);
+const SurfaceState& RelocateView(Device& device, UnorderedAccessView& view);
+
 // Puts a finished surface state into the batch and returns its offset, as binding tables hold it. The caller has made
 // room.
 inline uint32_t AllocSurfaceState(Device& device, const SurfaceState& state) {
@@ -23,6 +25,14 @@ inline uint32_t AllocSurfaceState(Device& device, const SurfaceState& state) {
     CopyDwords(reinterpret_cast<uint32_t*>(space.cpu), state.dwords.data(), state.dwords.size());
     return space.offset;
 }
+
+// The commands that set the view's surfaces, or that there are none.
+struct DepthStencilSurfaces {
+    DepthBuffer depth;
+    StencilBuffer stencil;
+    HierDepthBuffer hierarchical;
+};
+DepthStencilSurfaces RelocateDepthStencil(Device& device, DepthStencilView& view);
 
 // For passes that sample a resource: on some adapters the texture cache doesn't notice that its format has changed.
 void TrackSurfaceFormatChange(Device& device, Resource& resource);

@@ -18,5 +18,12 @@ static_assert(WithEntries(1).dwords[2] == 0 && WithEntries(1).EntryCount() == 1)
 static_assert(WithEntries((1 << 21) + 1).dwords[2] == 0 && WithEntries((1 << 21) + 1).dwords[3] == 1 << 21);
 static_assert(WithEntries(0x7654321).EntryCount() == 0x7654321);
 
+constexpr SurfaceState WithFormat(uint32_t code) {
+    SurfaceState state;
+    state.SetFormat(SurfaceFormat(code));
+    return state;
+}
+static_assert(WithFormat(0x10D7).dwords[0] == 0xEB5D4000 && WithFormat(0x10D7).Format() == SurfaceFormat(0x10D7));
+
 }  // namespace
 }  // namespace CORE

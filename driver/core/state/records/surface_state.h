@@ -44,7 +44,7 @@ inline constexpr SurfaceField kAuxiliarySliceRows {6, 30, 16, 0, 4};
 inline constexpr SurfaceField kAuxiliaryPitch     {6, ByFamily(11, 12), 3, 128, 128};
 inline constexpr SurfaceField kAuxiliaryMode      {6,  2,  0};  // AuxiliaryMode
 inline constexpr SurfaceField kMemoryCompression  {7, 30, 30};
-inline constexpr SurfaceField kRedFrom            {7, 27, 25};  // 4 red, 5 green, 6 blue, 7 alpha
+inline constexpr SurfaceField kRedFrom            {7, 27, 25};  // ChannelSource
 inline constexpr SurfaceField kGreenFrom          {7, 24, 22};
 inline constexpr SurfaceField kBlueFrom           {7, 21, 19};
 inline constexpr SurfaceField kAlphaFrom          {7, 18, 16};
@@ -53,6 +53,7 @@ inline constexpr SurfaceField kClearValueInMemory {10, 10, 10};  // Kin11
 // clang-format on
 }  // namespace surface
 
+enum class ChannelSource : uint8_t { Zero = 0, One = 1, Red = 4, Green = 5, Blue = 6, Alpha = 7 };
 enum class AuxiliaryMode : uint8_t { None = 0, FastClear = 1, HierarchicalDepth = 3, ColorCompression = 5 };
 
 struct SurfaceState {
@@ -110,6 +111,12 @@ struct SurfaceState {
     constexpr void SetClearColorAddress(GpuAddress address) {
         Set<surface::kClearValueInMemory>(1);
         SetQword(12, (address & ~GpuAddress{0x3F}) | (dwords[12] & 0x3F));
+    }
+
+    // Everything about the auxiliary surface and its clear colour.
+    constexpr void TakeAuxiliaryFrom(const SurfaceState& other) {
+        dwords[6] = other.dwords[6];
+        for (uint32_t i = 10; i < dwords.size(); ++i) dwords[i] = other.dwords[i];
     }
 
     // Without elements it stays the null surface.
