@@ -75,6 +75,12 @@ enum class LayoutFormat : uint32_t {
 constexpr LayoutFormat LayoutFormatOf(uint32_t dxgiFormat) {
     return LayoutFormat{static_cast<uint32_t>(LayoutFormat::FirstDxgi) + dxgiFormat};
 }
+// 0 when it is a format of the library's own.
+constexpr uint32_t DxgiFormatOf(LayoutFormat format) {
+    return format < LayoutFormat::FirstDxgi
+               ? 0
+               : static_cast<uint32_t>(format) - static_cast<uint32_t>(LayoutFormat::FirstDxgi);
+}
 
 // What a surface is for, where its memory lies and how it is tiled: bits of the four flag words F0 to F3. Without a
 // tile mode the library chooses one. Most flags are there for the kernel driver and for whoever opens the surface
@@ -117,7 +123,7 @@ enum class LayoutFlag : uint8_t {
     TileX = 102,
     TileY = 103,
     Compressed = 113,
-    DriverBuffer = 115,  // only the driver uses it
+    DriverBuffer = 115,     // only the driver uses it
     AuxiliaryInside = 118,  // the control surface follows the main surface in the same allocation
     NotKeptMapped = 122,
 };

@@ -20,6 +20,7 @@ DiscardRing RingFor(const ResourceDesc& desc) {
     const bool isInput = desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER) &&
                          !desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
     const bool isRewritten = desc.usage == D3D10_DDI_USAGE_DEFAULT || desc.usage == D3D10_DDI_USAGE_DYNAMIC;
+    if (desc.IsShared()) return {};  // others see the memory that it has now
     if (!desc.IsBuffer() || !isRewritten || !(isInput || desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER))) return {};
     if (desc.ByteSize() == 0 || desc.ByteSize() > kLargest) return {};
 
@@ -35,6 +36,9 @@ Resource::Resource(const ResourceDesc& description)
       depth(desc.IsDepthStencil() ? std::make_unique<DepthAux>(desc) : nullptr),
       pendingClear(desc.Binds(kWritableByGpu) ? std::make_unique<PendingClear>() : nullptr) {}
 
-Resource::~Resource() = default;
+Resource::~Resource() {
+    Device* device = Allocations().front().device;
+    if (desc.IsShared() && device) DestroySharedAllocations(*device, Allocations(), hRTResource);
+}
 
 }  // namespace CORE

@@ -17,6 +17,8 @@
 
 namespace CORE {
 
+inline constexpr uint32_t kCubeFaces = 6;
+
 struct ResourceDesc {
     D3D10DDI_MIPINFO mip0{};
     D3D10DDIRESOURCE_TYPE dimension{};

@@ -3,6 +3,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/resources/subresource_copy.h"
 #include "driver/core/resources/surface_allocation.h"
+#include "driver/core/resources/surface_state_template.h"
 
 #include <algorithm>
 #include <cstring>
@@ -120,6 +121,7 @@ HRESULT Create(Device& device, const D3D11DDIARG_CREATERESOURCE& arguments, D3D1
     resource->hResource = hResource;
     resource->hRTResource = hRTResource;
     if (const HRESULT hr = AllocateSurfaces(device, *resource, arguments.pPrimaryDesc); Failed(hr)) return hr;
+    BuildResourceSurfaceState(device, *resource);
     if (const HRESULT hr = Fill(device, *resource, arguments.pInitialDataUP); Failed(hr)) return hr;
     PutObject(hResource.pDrvPrivate, resource.release());
     return S_OK;

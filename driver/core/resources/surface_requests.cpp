@@ -9,8 +9,6 @@ namespace {
 // Kept with protected memory; it names the kind of protection.
 constexpr uint32_t kProtectedContent = 0x3000F;
 
-constexpr uint32_t kCubeFaces = 6;
-
 // --- usage ---------------------------------------------------------------------------------------------------------
 
 struct UsageRule {

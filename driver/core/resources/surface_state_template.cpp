@@ -5,7 +5,6 @@
 namespace CORE {
 namespace {
 
-constexpr uint32_t kCubeFaces = 6;
 constexpr uint32_t kAllFaces = 0x3F;
 
 // Formats that some adapters want to be told apart by kBit31.

@@ -1,0 +1,118 @@
+// Opens resources that another device or process shares. All that is known of them is the layout that came with their
+// memory.
+#include "driver/core/device/device.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/resources/surface_allocation.h"
+#include "driver/core/resources/surface_requests.h"
+#include "driver/core/resources/surface_state_template.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace CORE {
+namespace {
+
+constexpr uint32_t kMaxSlices = 2048;
+
+D3D10DDIRESOURCE_TYPE DimensionOf(LayoutType type) {
+    switch (type) {
+        case LayoutType::Texture1D:
+            return D3D10DDIRESOURCE_TEXTURE1D;
+        case LayoutType::Texture2D:
+            return D3D10DDIRESOURCE_TEXTURE2D;
+        case LayoutType::Texture3D:
+            return D3D10DDIRESOURCE_TEXTURE3D;
+        case LayoutType::Cube:
+            return D3D10DDIRESOURCE_TEXTURECUBE;
+        default:
+            return D3D10DDIRESOURCE_BUFFER;
+    }
+}
+
+uint32_t BindFlagsOf(const LayoutFlags& flags) {
+    if (flags.Has(LayoutFlag::Staging)) return 0;
+    uint32_t binds = D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT;
+    for (const BindingFlag& binding : kBindingFlags) binds |= flags.Has(binding.flag) ? binding.bind : 0;
+    return binds;
+}
+
+uint32_t MiscFlagsOf(const LayoutRequest& request) {
+    uint32_t misc = D3D10_DDI_RESOURCE_MISC_SHARED;
+    if (request.protection) misc |= kResourceMiscProtected;
+    if (request.usage == MemoryUsage::RestrictedShared) misc |= kResourceMisc2000;
+    for (const SharingFlag& flag : kSharingFlags) misc |= request.sharing & flag.sharing ? flag.misc : 0;
+    return misc;
+}
+
+D3D10DDI_MIPINFO ExtentOf(const LayoutRequest& request) {
+    const auto width = static_cast<UINT>(request.width);
+    return {width,
+            request.height,
+            request.depth,
+            std::max(width, request.blockWidth),
+            std::max(request.height, request.blockHeight),
+            request.depth};
+}
+
+ResourceDesc DescriptionOf(const LayoutRequest& request, uint32_t allocations) {
+    constexpr uint32_t kReadAndWrite = 3;
+    const bool isMappable = !(request.sharing & kNotMappable) && !request.flags.Has(LayoutFlag::Staging);
+    const uint32_t slices = request.arraySize * (request.type == LayoutType::Cube ? kCubeFaces : 1);
+    return {
+        .mip0 = ExtentOf(request),
+        .dimension = DimensionOf(request.type),
+        .usage = D3D10_DDI_USAGE_DEFAULT,
+        .bindFlags = BindFlagsOf(request.flags),
+        .mapFlags = isMappable ? kReadAndWrite : 0,
+        .miscFlags = MiscFlagsOf(request),
+        .format = DxgiFormatOf(request.format),
+        .sampleCount = request.sampleCount,
+        .samplePattern = request.samplePattern,
+        .mipLevels = request.maxLod + 1,
+        .arraySize = allocations > 1 ? allocations : slices,
+        .isPrimary = request.flags.Has(LayoutFlag::Primary),
+    };
+}
+
+bool HaveSameLayout(std::span<const GpuAllocation> slices) {
+    return std::ranges::all_of(slices, [&](const GpuAllocation& slice) {
+        return std::memcmp(slice.layout, slices.front().layout, sizeof *slice.layout) == 0;
+    });
+}
+
+HRESULT Open(Device& device, const D3D10DDIARG_OPENRESOURCE& arguments, D3D10DDI_HRESOURCE hResource,
+             RuntimeHandle hRTResource) {
+    const uint32_t count = arguments.NumAllocations;
+    if (!arguments.pOpenAllocationInfo || count == 0 || count > kMaxSlices) return E_INVALIDARG;
+
+    // The layouts say what the resource is, so they come before it.
+    auto allocations = std::make_unique<GpuAllocation[]>(count);
+    const HRESULT hr = OpenSharedAllocations(device, std::span(arguments.pOpenAllocationInfo, count),
+                                             std::span(allocations.get(), count), hRTResource);
+    if (Failed(hr)) return hr;
+
+    auto resource = std::make_unique<Resource>(DescriptionOf(allocations[0].layout->request, count));
+    resource->hResource = hResource;
+    resource->hRTResource = hRTResource;
+    if (count > 1)
+        resource->slices = std::move(allocations);
+    else
+        resource->main = std::move(allocations[0]);
+    if (!HaveSameLayout(resource->Allocations())) return E_INVALIDARG;
+    AdoptControlSurface(*resource);
+    BuildResourceSurfaceState(device, *resource);
+    PutObject(hResource.pDrvPrivate, resource.release());
+    return S_OK;
+}
+
+}  // namespace
+
+void DDI_CALL OpenResource(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_OPENRESOURCE* pOpenResource,
+                           D3D10DDI_HRESOURCE hResource, RuntimeHandle hRTResource) {
+    PutObject<Resource>(hResource.pDrvPrivate, nullptr);
+    Device& device = DeviceFrom(hDevice);
+    const HRESULT hr = pOpenResource ? Open(device, *pOpenResource, hResource, hRTResource) : kErrNullArgument;
+    if (Failed(hr)) ReportError(device, hr, ErrorSite::OpenResource);
+}
+
+}  // namespace CORE
