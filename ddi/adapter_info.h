@@ -153,6 +153,8 @@ inline constexpr AdapterBit kExtraState{kFirstFreeByte, 12};  // Kin11
 inline constexpr AdapterField<uint32_t> kSliceLayout{kFirstFreeByte + 8};
 inline constexpr AdapterField<uint32_t> kUnitsPerSlice{kFirstFreeByte + 12};
 inline constexpr AdapterField<uint32_t> kPixelThreads{kFirstFreeByte + 16};  // Kin11
+inline constexpr AdapterField<uint64_t> kLocalMemorySize{kFirstFreeByte + 24};
+inline constexpr AdapterField<uint64_t> kSharedMemorySize{kFirstFreeByte + 32};
 
 }  // namespace adapter_info
 

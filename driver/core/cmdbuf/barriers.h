@@ -1,12 +1,9 @@
 // Flushes, invalidations and stalls that are written once and then known to be done until the next primitive.
 #pragma once
 
-#include "driver/core/family.h"
+#include "driver/core/device/device.h"
 
 namespace CORE {
-
-struct Device;
-struct GpuAllocation;
 
 enum class Barrier : uint8_t {
     CsStall,
@@ -20,6 +17,9 @@ enum class Barrier : uint8_t {
     TextureInvalidate,
 };
 
+// What one barrier may take of the stream, the stall before it included.
+inline constexpr uint32_t kBarrierBytes = 48;
+
 // Writes the barrier unless CommandBuffer::pendingFlushBits says that it is already done.
 void EmitBarrier(Device& device, Barrier barrier);
 
@@ -27,7 +27,9 @@ void EmitBarrier(Device& device, Barrier barrier);
 void ForceBarrier(Device& device, Barrier barrier);
 
 // After a primitive or a walker, no earlier barrier counts any more.
-void ForgetBarriers(Device& device);
+inline void ForgetBarriers(Device& device) {
+    device.commands.pendingFlushBits = 0;
+}
 
 // Values that the GPU stores once the work before them is done.
 void EmitImmediateWrite(Device& device, GpuAllocation& target, uint32_t offset, uint64_t value);

@@ -1,6 +1,7 @@
 // The batch being written, its heaps, and what the device knows of the hardware's state at its end.
 #pragma once
 
+#include "ddi/kernel_callbacks.h"
 #include "ddi/kernel_driver.h"
 #include "driver/core/cmdbuf/command_stream.h"
 #include "driver/core/cmdbuf/commands/pipeline.h"
@@ -9,28 +10,34 @@
 #include <array>
 #include <memory>
 
+struct LayoutDevice;
+
 namespace CORE {
 
 struct Device;
 struct BatchMemoryPool;
 struct SubmissionLog;
-struct IndirectDrawHelper;
 
 struct CommandBuffer {
     CommandBuffer();
     ~CommandBuffer();
 
     CommandStream stream;
+    StateHeap commandHeap;       // the memory of the stream
     StateHeap dynamicHeap;       // samplers, viewports, blend states, constants
     StateHeap surfaceHeap;       // surface states and software binding tables
     StateHeap bindingTablePool;  // hardware binding tables
     StateHeap gatherPool;
     StateHeap vertexRing;       // vertices of internal passes
-    StateHeap instructionHeap;  // built-in kernels; lives as long as the device
+    StateHeap instructionHeap;  // built-in kernels; lives as long as the device, and so do the offsets in it
 
     uint32_t pendingFlushBits = 0;  // barriers already written since the last primitive (barriers.h)
     Pipeline pipeline = Pipeline::ThreeD;
     bool poolsActive = false;
+
+    bool computeStateLost = true;      // until a dispatch has sent it again
+    bool computeSharedMemory = false;  // what the bound compute shader needs of the L3 cache (Kin9),
+    bool l3HasSharedMemory = false;    // and what it has
 
     SubmitData submitData;
     std::array<D3DKMT_HANDLE, kMaxWrittenPrimaries> writtenPrimaries{};
@@ -38,42 +45,40 @@ struct CommandBuffer {
     uint64_t referencedBytes = 0;
     uint64_t batchMemoryBudget = 0;
 
-    uint64_t batchFence = 1;  // what this batch signals
+    uint64_t batchFence = 1;  // what this batch signals; another one whenever the batch's state is gone
     uint64_t lastSubmittedFence = 0;
     uint32_t startStateEnd = 0;  // bytes of the stream that every batch begins with
     bool submittedOnce = false;
 
+    GpuAllocation markers;  // small values that batches write (Marker)
+    GpuAllocation instructions;
+    LayoutDevice* layoutDevice = nullptr;
+
     std::unique_ptr<BatchMemoryPool> batches;
     std::unique_ptr<SubmissionLog> log;
-    std::unique_ptr<IndirectDrawHelper> indirectDraws;  // from the first indirect draw on
 };
 
-// --- room -----------------------------------------------------------------------------------------------------------
-
-// The true worst case, in bytes, of what a device function will write.
-struct SpaceNeed {
-    uint32_t commands = 0;
-    uint32_t dynamic = 0;
-    uint32_t surfaces = 0;
-    uint32_t vertices = 0;
-    uint32_t kernels = 0;
+// Where the GPU says how far it came, for whoever looks into a hang.
+enum Marker : uint32_t {
+    BatchBegunMarker = 16,
+    BatchDoneMarker = 24,
+    FlushMarker = 64,  // flushes write a value here that nobody reads, to be known as done
 };
 
-// Makes room once for all that follows, flushing when it must. State that a flush lost is marked dirty. Failures are
-// already reported; a need larger than a whole buffer is refused.
-HRESULT EnsureSpace(Device& device, const SpaceNeed& need);
+// The surface heap begins with the surface that unbound slots lead to; some Kin9 adapters want a tiled one too.
+inline constexpr uint32_t kNullSurface = 0;
+inline constexpr uint32_t kTiledNullSurface = 64;
 
 // --- the end of a batch ---------------------------------------------------------------------------------------------
 
 enum class FlushFlags : uint32_t {
     UnlessEmpty = 1,
     EvenEmpty = 2,
-    SubmitOnly = 0x10,
 };
 
 // Ends a batch, submits it and starts the next. Every batch leaves the 3D pipeline selected, so that the next one can
-// start without asking.
-HRESULT FlushCommandBuffer(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty, bool present = false);
+// start without asking. A batch that the kernel driver refuses is lost; the next one starts all the same.
+HRESULT FlushCommandBuffer(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
 
 // The same for device functions, which report a failure.
 HRESULT FlushDevice(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
@@ -84,6 +89,11 @@ HRESULT FlushDevice(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
 inline constexpr uint32_t kPipelineSwitchBytes = 512;
 bool ReturnTo3DPipeline(Device& device);
 bool SwitchPipeline(Device& device);
+
+// Divides the room for push constants evenly among the stages in use, which then have to send theirs again. Room for
+// kPushConstantPartitionBytes must be there.
+inline constexpr uint32_t kPushConstantPartitionBytes = kGraphicsStages * SizeOf<PushConstantAlloc>;
+void PartitionPushConstants(Device& device, StageMask stages);
 
 // Creation's and destruction's share in this folder.
 HRESULT OpenCommandBuffer(Device& device);

@@ -4,6 +4,7 @@
 
 #include "driver/core/memory/gpu_allocation.h"
 
+#include <algorithm>
 #include <cassert>
 
 namespace CORE {
@@ -13,15 +14,29 @@ struct HeapSpace {
     uint32_t offset;  // from the window's start
 };
 
+struct HeapLimits {
+    uint32_t firstSize = 0;
+    uint32_t maxSize = 0;
+    uint32_t keptFree = 0;     // with less than this left, a batch is as good as full
+    uint32_t maxWindow = 0;    // as far as pointers into the heap reach
+    uint32_t leastWindow = 0;  // what must be left of the memory for another window; 0: there is only one
+    bool growsByHalf = true;   // else by a page
+};
+
 struct StateHeap {
+    // Commands take offset 0 for "none"; in the surface heap the null surface lies there.
+    static constexpr uint32_t kFirstOffset = 64;
+
     GpuAllocation* memory = nullptr;
     std::byte* cpu = nullptr;  // the window's first byte
     uint32_t used = 0;         // bytes of the window
     uint32_t size = 0;         // of the window
     uint32_t base = 0;         // where the window begins in its memory
     uint32_t nextSize = 0;     // wanted for the next batch's memory
+    HeapLimits limits;
 
     uint32_t Room() const { return size - used; }
+    bool HasRoom(uint32_t bytes) const { return std::max(bytes, limits.keptFree) <= Room(); }
 
     // The caller has made sure of room, alignment included.
     HeapSpace Take(uint32_t bytes, uint32_t alignment) {
@@ -30,6 +45,9 @@ struct StateHeap {
         used = offset + bytes;
         return {cpu + offset, offset};
     }
+
+    // For commands that name the window, or a place in it, by address.
+    GpuAddress Address(uint32_t offset = 0) const { return AddressOf(*memory, base + offset); }
 };
 
 }  // namespace CORE

@@ -1,6 +1,7 @@
 #include "driver/core/draw/call_recorder.h"
 
 #include "driver/core/cmdbuf/commands/mi.h"
+#include "driver/core/cmdbuf/space.h"
 
 namespace CORE {
 

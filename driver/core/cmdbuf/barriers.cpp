@@ -1,0 +1,75 @@
+#include "driver/core/cmdbuf/barriers.h"
+
+#include "driver/core/cmdbuf/commands/pipe_control.h"
+#include "driver/core/memory/gpu_access.h"
+
+#include <array>
+
+namespace CORE {
+namespace {
+
+// A barrier is done when all `skip` bits of CommandBuffer::pendingFlushBits are set; writing it sets its own. One that
+// stores a value is known to be complete once the value is there.
+struct BarrierRow {
+    uint32_t skip;
+    uint32_t set;
+    uint32_t flags;
+};
+
+constexpr uint32_t kFlush = CsStall | WriteImmediate;
+
+// In the order of Barrier.
+constexpr BarrierRow kBarriers[] = {
+    // clang-format off
+    {0x0001, 0x0005, CsStall | StallAtPixelScoreboard},
+    {0x0002, 0x0042, DepthStall | DepthCacheFlush},
+    {0x0020, 0x0031, kFlush | RenderTargetFlush},
+    {0x0040, 0x0051, kFlush | DepthCacheFlush},
+    {0x0080, 0x0091, kFlush | DataCacheFlush},
+    {0x00E0, 0x00F1, kFlush | RenderTargetFlush | DepthCacheFlush | DataCacheFlush},
+    {0x1F00, 0x1F00, StateInvalidate | ConstantInvalidate | VertexFetchInvalidate | TextureInvalidate | InstructionInvalidate},
+    {0x0400, 0x0400, VertexFetchInvalidate},
+    {0x0800, 0x0800, TextureInvalidate},
+    // clang-format on
+};
+static_assert(std::size(kBarriers) == static_cast<size_t>(Barrier::TextureInvalidate) + 1);
+
+void EmitPostSyncWrite(Device& device, uint32_t flags, GpuAllocation& target, uint32_t offset, uint64_t value) {
+    ReferenceAllocation(device, target, true);
+    device.commands.stream.Write(
+        PipeControl{flags, AddressOf(target, offset), value, IsGlobalAddress(device, MemoryUsage::PostSyncWrite)});
+}
+
+}  // namespace
+
+void EmitBarrier(Device& device, Barrier barrier) {
+    CommandBuffer& commands = device.commands;
+    const BarrierRow& row = kBarriers[static_cast<size_t>(barrier)];
+    if ((commands.pendingFlushBits & row.skip) == row.skip) return;
+    if (barrier == Barrier::ReadCacheInvalidate) EmitBarrier(device, Barrier::CsStall);
+    commands.pendingFlushBits |= row.set;
+
+    if (row.flags & WriteImmediate)
+        EmitPostSyncWrite(device, row.flags, commands.markers, FlushMarker, 0);
+    else
+        commands.stream.Write(PipeControl{row.flags});
+}
+
+void ForceBarrier(Device& device, Barrier barrier) {
+    device.commands.pendingFlushBits &= ~kBarriers[static_cast<size_t>(barrier)].skip;
+    EmitBarrier(device, barrier);
+}
+
+void EmitImmediateWrite(Device& device, GpuAllocation& target, uint32_t offset, uint64_t value) {
+    EmitPostSyncWrite(device, WriteImmediate, target, offset, value);
+}
+
+void EmitDepthCountWrite(Device& device, GpuAllocation& target, uint32_t offset) {
+    EmitPostSyncWrite(device, DepthStall | WriteDepthCount, target, offset, 0);
+}
+
+void EmitTimestampWrite(Device& device, GpuAllocation& target, uint32_t offset) {
+    EmitPostSyncWrite(device, WriteTimestamp, target, offset, 0);
+}
+
+}  // namespace CORE

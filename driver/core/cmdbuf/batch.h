@@ -1,0 +1,28 @@
+// The steps in a batch's life, for this folder alone.
+#pragma once
+
+#include "driver/core/device/device.h"
+
+namespace CORE {
+
+// Begins the batch of CommandBuffer::batchFence in the memory at hand.
+void StartBatch(Device& device);
+
+// Registers, bases, pools and shares that every batch begins with. The GPU keeps nothing else from the batch before.
+void EmitStartState(Device& device);
+
+// Tells the GPU where the heaps begin, after any of them has moved.
+inline constexpr uint32_t kHeapBasesBytes = 512;
+void EmitHeapBases(Device& device);
+
+// The pools of the resource streamer, which serves drawing alone.
+void SwitchPoolsOn(Device& device);
+void SwitchPoolsOff(Device& device);
+
+// Ends the batch for one with the heaps that are wanted now. What holds no commands yet just begins again.
+HRESULT RenewBatch(Device& device);
+
+// What was sent and pointed into heaps that are gone.
+void LoseState(Device& device, StateMask groups);
+
+}  // namespace CORE

@@ -1,0 +1,171 @@
+#include "driver/core/cmdbuf/batch_memory.h"
+
+#include "driver/core/memory/gpu_access.h"
+
+#include <cstring>
+
+namespace CORE {
+namespace {
+
+constexpr size_t kMostSets = 8;
+constexpr uint32_t kCommandReserve = 1024;  // for what ends a batch
+
+constexpr HeapLimits kCommandLimits{
+    .firstSize = 0x8000, .maxSize = 0x20000, .keptFree = kKeptFreeCommands, .maxWindow = 0x20000, .growsByHalf = false};
+constexpr HeapLimits kDynamicLimits{.firstSize = 0x8000, .maxSize = 0x20000, .keptFree = 4096, .maxWindow = 0x20000};
+constexpr HeapLimits kSurfaceLimits{.firstSize = 0x8000,
+                                    .maxSize = 0x400000,
+                                    .keptFree = 5120,
+                                    .maxWindow = ByFamily(0x10000, 0x80000),
+                                    .leastWindow = 0x8000,
+                                    .growsByHalf = false};
+constexpr HeapLimits kTableLimits{.firstSize = 0x20000,
+                                  .maxSize = ByFamily(0x200000, 0x800000),
+                                  .keptFree = 4096,
+                                  .maxWindow = ByFamily(0x20000, 0x80000),
+                                  .leastWindow = ByFamily(0x20000, 0x80000),
+                                  .growsByHalf = false};
+constexpr HeapLimits kGatherLimits{.firstSize = 0x8000, .maxSize = 0x100000, .keptFree = 4096, .maxWindow = 0x100000};
+constexpr HeapLimits kVertexLimits{.firstSize = 0x8000, .maxSize = 0x100000, .maxWindow = 0x100000};
+constexpr HeapLimits kInstructionLimits{.firstSize = 0x1000, .maxSize = 0x400000, .maxWindow = 0x400000};
+
+// Entries of hardware tables are edited by index, so they reach everywhere, and any rest of the pool will do.
+void SetLimits(Device& device) {
+    CommandBuffer& commands = device.commands;
+    commands.commandHeap.limits = kCommandLimits;
+    commands.dynamicHeap.limits = kDynamicLimits;
+    commands.surfaceHeap.limits = kSurfaceLimits;
+    commands.vertexRing.limits = kVertexLimits;
+    commands.instructionHeap.limits = kInstructionLimits;
+    if (device.traits.hardwareTables || device.traits.tablePoolRequired)
+        commands.bindingTablePool.limits = kTableLimits;
+    if (device.traits.hardwareTables) {
+        commands.surfaceHeap.limits.maxWindow = kSurfaceLimits.maxSize;
+        commands.bindingTablePool.limits.leastWindow = 2 * kTableLimits.keptFree;
+        commands.bindingTablePool.limits.growsByHalf = true;
+        if (device.traits.gatherPool) commands.gatherPool.limits = kGatherLimits;
+    }
+    for (const HeapPlace& place : kHeaps) {
+        StateHeap& heap = commands.*place.heap;
+        heap.nextSize = heap.limits.firstSize;
+    }
+}
+
+uint32_t SizeOfMemory(const GpuAllocation& memory) {
+    return static_cast<uint32_t>(memory.surfaceSize);
+}
+
+HRESULT CreateHeapMemory(Device& device, AllocationKind kind, uint32_t size, GpuAllocation& memory) {
+    GpuAllocation created;
+    if (const HRESULT hr = CreateInternalAllocation(device, kind, size, created); Failed(hr)) return hr;
+    if (const HRESULT hr = LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, created); Failed(hr)) return hr;
+    memory = std::move(created);
+    return S_OK;
+}
+
+HRESULT GrowSet(Device& device, BatchMemory& set) {
+    for (const HeapPlace& place : kHeaps) {
+        const uint32_t wanted = (device.commands.*place.heap).nextSize;
+        GpuAllocation& memory = set.*place.memory;
+        if (SizeOfMemory(memory) >= wanted) continue;
+        if (const HRESULT hr = CreateHeapMemory(device, place.kind, wanted, memory); Failed(hr)) return hr;
+    }
+    return S_OK;
+}
+
+HRESULT AddSet(Device& device) {
+    auto set = std::make_unique<BatchMemory>();
+    if (const HRESULT hr = GrowSet(device, *set); Failed(hr)) return hr;
+    device.commands.batches->sets.push_back(std::move(set));
+    return S_OK;
+}
+
+void PointTo(StateHeap& heap, GpuAllocation& memory, uint32_t size) {
+    heap.memory = &memory;
+    heap.cpu = memory.cpuAddress;
+    heap.base = 0;
+    heap.size = std::min(size, heap.limits.maxWindow);
+    heap.used = std::min(StateHeap::kFirstOffset, heap.size);
+}
+
+}  // namespace
+
+// --- sets ----------------------------------------------------------------------------------------------------------
+
+HRESULT OpenBatchMemory(Device& device) {
+    CommandBuffer& commands = device.commands;
+    SetLimits(device);
+    const uint32_t kernels = commands.instructionHeap.limits.firstSize;
+    if (const HRESULT hr = CreateHeapMemory(device, AllocationKind::InstructionHeap, kernels, commands.instructions);
+        Failed(hr))
+        return hr;
+    PointTo(commands.instructionHeap, commands.instructions, kernels);
+
+    commands.batches = std::make_unique<BatchMemoryPool>();
+    return AddSet(device);
+}
+
+void GrowBatchMemory(Device& device) {
+    GrowSet(device, *device.commands.batches->sets.back());
+}
+
+HRESULT TakeBatchMemory(Device& device) {
+    auto& sets = device.commands.batches->sets;
+    const GpuAllocation& oldest = sets.front()->commands;
+    if (IsBusy(device, oldest)) {
+        if (sets.size() < kMostSets && Succeeded(AddSet(device))) return S_OK;
+        if (const HRESULT hr = WaitForFence(device, oldest.lastUseFence); Failed(hr)) return hr;
+    }
+    std::ranges::rotate(sets, sets.begin() + 1);
+    GrowBatchMemory(device);
+    return S_OK;
+}
+
+void RewindHeaps(Device& device) {
+    CommandBuffer& commands = device.commands;
+    BatchMemory& set = *commands.batches->sets.back();
+    for (const HeapPlace& place : kHeaps) {
+        GpuAllocation& memory = set.*place.memory;
+        PointTo(commands.*place.heap, memory, SizeOfMemory(memory));
+    }
+    auto* const start = reinterpret_cast<uint32_t*>(commands.commandHeap.cpu);
+    commands.stream = {start, start, commands.commandHeap.size, kCommandReserve};
+}
+
+// --- heaps ---------------------------------------------------------------------------------------------------------
+
+void WantMore(StateHeap& heap, uint32_t need) {
+    const uint32_t size = SizeOfMemory(*heap.memory);
+    const uint32_t grown = size + RoundUpToPage(heap.limits.growsByHalf ? size / 2 : 1);
+    heap.nextSize = std::min(std::max(grown, RoundUpToPage(need) + kHeapOverhead), heap.limits.maxSize);
+}
+
+bool OpenWindow(StateHeap& heap, uint32_t need) {
+    if (heap.limits.leastWindow == 0) return false;
+    const uint32_t step = RoundUpToPage(heap.used);
+    const uint32_t taken = heap.base + step;
+    const uint32_t size = SizeOfMemory(*heap.memory);
+    if (taken + std::max(heap.limits.leastWindow, need + kHeapOverhead) > size) return false;
+    heap.base = taken;
+    heap.cpu += step;
+    heap.size = std::min(size - taken, heap.limits.maxWindow);
+    heap.used = StateHeap::kFirstOffset;
+    return true;
+}
+
+HRESULT GrowInstructionHeap(Device& device, uint32_t need) {
+    CommandBuffer& commands = device.commands;
+    StateHeap& heap = commands.instructionHeap;
+    WantMore(heap, heap.used + need);
+    GpuAllocation larger;
+    if (const HRESULT hr = CreateHeapMemory(device, AllocationKind::InstructionHeap, heap.nextSize, larger); Failed(hr))
+        return hr;
+    std::memcpy(larger.cpuAddress, heap.cpu, heap.used);
+    commands.instructions = std::move(larger);
+    heap.cpu = commands.instructions.cpuAddress;
+    heap.size = heap.nextSize;
+    ReferenceAllocation(device, commands.instructions, false);
+    return S_OK;
+}
+
+}  // namespace CORE

@@ -1,0 +1,154 @@
+#include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/batch.h"
+#include "driver/core/cmdbuf/batch_memory.h"
+#include "driver/core/cmdbuf/commands/compute.h"
+#include "driver/core/cmdbuf/commands/mi.h"
+#include "driver/core/cmdbuf/commands/pipe_control.h"
+#include "driver/core/memory/gpu_access.h"
+
+namespace CORE {
+namespace {
+
+bool IsEmpty(const CommandBuffer& commands) {
+    return commands.submittedOnce && commands.stream.Offset() == commands.startStateEnd;
+}
+
+// --- the end -------------------------------------------------------------------------------------------------------
+
+// Fits into the reserve of the stream.
+void EmitEndOfBatch(Device& device) {
+    CommandBuffer& commands = device.commands;
+    ReturnTo3DPipeline(device);
+    EmitBarrier(device, Barrier::FullCacheFlush);
+    EmitBarrier(device, Barrier::ReadCacheInvalidate);
+    commands.stream.Write(PipeControl{CsStall | IndirectStatePointersDisable});
+    SwitchPoolsOff(device);
+    commands.stream.Write(MiStoreQword{AddressOf(commands.markers, BatchDoneMarker), commands.batchFence,
+                                       IsGlobalAddress(device, MemoryUsage::FenceStore)},
+                          MiBatchBufferEnd{});
+}
+
+// The GPU waits for a fence or signals it, between two batches.
+template <auto callback>
+HRESULT CallForFence(const Device& device, D3DKMT_HANDLE fence, uint64_t value) {
+    const D3DDDICB_SYNCHRONIZATIONOBJECTFROMGPU arguments{
+        .hContext = device.hContext, .ObjectCount = 1, .ObjectHandleArray = &fence, .MonitoredFenceValueArray = &value};
+    return (device.runtime.kernel.*callback)(device.runtime.hRTDevice, &arguments);
+}
+
+// The GPU must not run ahead of the paging that brings the batch's memory.
+HRESULT WaitForPaging(Device& device) {
+    Memory& memory = device.memory;
+    const uint64_t wanted = memory.pagingFenceToWait.Take();
+    if (wanted <= CompletedPagingFence(memory)) return S_OK;
+    constexpr auto kWait = &D3DDDI_DEVICECALLBACKS::pfnWaitForSynchronizationObjectFromGpuCb;
+    const HRESULT hr = CallForFence<kWait>(device, memory.hPagingFence, wanted);
+    if (Failed(hr)) memory.pagingFenceToWait.RaiseTo(wanted);
+    return hr;
+}
+
+HRESULT SubmitCommands(Device& device) {
+    const CommandBuffer& commands = device.commands;
+    D3DDDICB_SUBMITCOMMAND submission{.Commands = commands.commandHeap.Address(),
+                                      .CommandLength = commands.stream.Offset(),
+                                      .BroadcastContextCount = 1,
+                                      .BroadcastContext = {device.hContext},
+                                      .pPrivateDriverData = &commands.submitData,
+                                      .PrivateDriverDataSize = sizeof commands.submitData,
+                                      .NumPrimaries = commands.writtenPrimaryCount};
+    std::ranges::copy(commands.writtenPrimaries, submission.WrittenPrimaries);
+    return device.runtime.kernel.pfnSubmitCommandCb(device.runtime.hRTDevice, &submission);
+}
+
+// Without its signal nobody would ever know the batch done, so one failure is not the last word.
+HRESULT SignalBatchFence(const Device& device) {
+    constexpr auto kSignal = &D3DDDI_DEVICECALLBACKS::pfnSignalSynchronizationObjectFromGpuCb;
+    const auto signal = [&] { return CallForFence<kSignal>(device, device.memory.hFence, device.commands.batchFence); };
+    return Succeeded(signal()) || Succeeded(signal()) ? S_OK : D3DDDIERR_DEVICEREMOVED;
+}
+
+HRESULT Submit(Device& device) {
+    if (const HRESULT hr = WaitForPaging(device); Failed(hr)) return hr;
+    if (const HRESULT hr = SubmitCommands(device); Failed(hr)) return hr;
+    if (const HRESULT hr = SignalBatchFence(device); Failed(hr)) return hr;
+    device.commands.submittedOnce = true;
+    device.commands.lastSubmittedFence = device.commands.batchFence;
+    return S_OK;
+}
+
+}  // namespace
+
+void StartBatch(Device& device) {
+    CommandBuffer& commands = device.commands;
+    RewindHeaps(device);
+    commands.pendingFlushBits = 0;
+    commands.pipeline = Pipeline::ThreeD;
+    commands.poolsActive = false;
+    commands.submitData.pipeline &= ~kPipelineUseMask;
+    commands.submitData.content = 0;
+    commands.submitData.fence = commands.batchFence;
+    commands.writtenPrimaryCount = 0;
+    commands.referencedBytes = 0;
+
+    for (const HeapPlace& place : kHeaps) {
+        GpuAllocation& memory = *(commands.*place.heap).memory;
+        if (memory) ReferenceAllocation(device, memory, &memory == commands.gatherPool.memory);
+    }
+    ReferenceAllocation(device, commands.instructions, false);
+    ReferenceAllocation(device, commands.markers, true);
+    EmitStartState(device);
+    commands.startStateEnd = commands.stream.Offset();
+    LoseState(device, kAllState);
+}
+
+void LoseState(Device& device, StateMask groups) {
+    StateMarks& marks = device.marks;
+    marks.stateDirty |= groups;
+    marks.bindingTableDirty = kAllStages;
+    marks.flushedDuringRefresh = marks.refreshActive;
+    device.commands.computeStateLost = true;
+    if (groups != kAllState) return;
+    marks.stageDirty = kAllStages;
+    marks.cbRangesDirty = kAllGraphicsStages;
+    marks.driverConstantsDirty = kAllStages;
+    marks.urbDirty = kAllGraphicsStages & ~MaskOf(Stage::Pixel);
+}
+
+HRESULT RenewBatch(Device& device) {
+    if (device.removed || !IsEmpty(device.commands)) return FlushDevice(device);
+    ++device.commands.batchFence;
+    GrowBatchMemory(device);
+    StartBatch(device);
+    return S_OK;
+}
+
+HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
+    CommandBuffer& commands = device.commands;
+    if (device.removed) {
+        RewindHeaps(device);
+        return S_OK;
+    }
+    if (flags == FlushFlags::UnlessEmpty && IsEmpty(commands)) return S_OK;
+
+    EmitEndOfBatch(device);
+    HRESULT hr = Submit(device);
+    ++commands.batchFence;
+    // What the kernel driver refused has left its memory free. Without any memory there is no next batch.
+    if (Succeeded(hr) && Failed(TakeBatchMemory(device))) hr = D3DDDIERR_DEVICEREMOVED;
+    if (hr == D3DDDIERR_DEVICEREMOVED) {
+        device.removed = true;
+        RewindHeaps(device);
+        return hr;
+    }
+    StartBatch(device);
+    ReleasePassedMemory(device);
+    return hr;
+}
+
+HRESULT FlushDevice(Device& device, FlushFlags flags) {
+    const HRESULT hr = FlushCommandBuffer(device, flags);
+    if (Failed(hr)) ReportError(device, hr, ErrorSite::Flush);
+    return hr;
+}
+
+}  // namespace CORE

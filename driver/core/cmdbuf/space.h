@@ -1,0 +1,41 @@
+// Room for what a device function writes. It asks once, for all that follows, and then writes without further checks.
+#pragma once
+
+#include "driver/core/device/device.h"
+
+namespace CORE {
+
+// The true worst case, in bytes. Records in heaps count with their alignment.
+struct SpaceNeed {
+    uint32_t commands = 0;
+    uint32_t dynamic = 0;
+    uint32_t surfaces = 0;
+    uint32_t tables = 0;    // hardware binding tables
+    uint32_t gathered = 0;  // constants that the GPU collects
+    uint32_t vertices = 0;
+    uint32_t kernels = 0;
+};
+
+inline constexpr uint32_t kKeptFreeCommands = 4096;
+
+inline bool HasRoom(const CommandBuffer& commands, const SpaceNeed& need) {
+    const auto fits = [](const StateHeap& heap, uint32_t bytes) { return bytes == 0 || heap.HasRoom(bytes); };
+    return std::max(need.commands, kKeptFreeCommands) <= commands.stream.Room() &&
+           fits(commands.dynamicHeap, need.dynamic) && fits(commands.surfaceHeap, need.surfaces) &&
+           fits(commands.bindingTablePool, need.tables) && fits(commands.gatherPool, need.gathered) &&
+           fits(commands.vertexRing, need.vertices) && fits(commands.instructionHeap, need.kernels);
+}
+
+// For EnsureSpace alone.
+HRESULT MakeRoom(Device& device, const SpaceNeed& need);
+
+// Makes room, flushing when it must. State that a flush lost is marked dirty. Failures are already reported; a need
+// larger than a whole buffer is refused.
+[[gnu::always_inline]] inline HRESULT EnsureSpace(Device& device, const SpaceNeed& need) {
+    const CommandBuffer& commands = device.commands;
+    if (HasRoom(commands, need) && commands.referencedBytes < commands.batchMemoryBudget) [[likely]]
+        return S_OK;
+    return MakeRoom(device, need);
+}
+
+}  // namespace CORE

@@ -1,0 +1,152 @@
+#include "driver/core/cmdbuf/batch.h"
+
+#include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/commands/bindings.h"
+#include "driver/core/cmdbuf/commands/compute.h"
+#include "driver/core/cmdbuf/commands/mi.h"
+#include "driver/core/cmdbuf/commands/pipe_control.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/state/records/surface_state.h"
+
+#include <bit>
+
+namespace CORE {
+namespace {
+
+constexpr uint64_t kRangeSize = 1ull << 32;  // of kernels and of scratch memory
+
+StateBaseAddress HeapBases(const Device& device) {
+    const CommandBuffer& commands = device.commands;
+    const auto base = [&](GpuAddress address, MemoryUsage usage) {
+        return StateBase{address, MemoryControl(device, usage), true};
+    };
+    return {
+        .general = base(kGeneralStateBase, MemoryUsage::Scratch),
+        .surfaceState = base(commands.surfaceHeap.Address(), MemoryUsage::SurfaceStateHeap),
+        .dynamicState = base(commands.dynamicHeap.Address(), MemoryUsage::DynamicStateHeap),
+        .indirectObject = base(commands.dynamicHeap.Address(), MemoryUsage::IndirectObjects),
+        .instruction = base(kInstructionBase, MemoryUsage::InstructionHeap),
+        .statelessMemoryControl = MemoryControl(device, MemoryUsage::StatelessAccess),
+        .generalSize = kRangeSize,
+        .dynamicStateSize = commands.dynamicHeap.size,
+        .indirectObjectSize = commands.dynamicHeap.size,
+        .instructionSize = kRangeSize,
+    };
+}
+
+// Every window begins with the surface that unbound slots lead to.
+void WriteNullSurfaces(Device& device) {
+    StateHeap& heap = device.commands.surfaceHeap;
+    const auto write = [&](const SurfaceState& surface, uint32_t offset) {
+        StoreDwords(reinterpret_cast<uint32_t*>(heap.cpu + offset), surface.Dwords());
+        heap.used = offset + sizeof surface;
+    };
+    SurfaceState surface;
+    write(surface, kNullSurface);
+    if (kFamily == Family::Kin9 && device.adapter.info.Has(adapter_info::kSecondNullSurface)) {
+        surface.Set<surface::kTileMode>(TileMode::TileY);
+        write(surface, kTiledNullSurface);
+    }
+}
+
+void EmitStartRegisters(Device& device) {
+    const AdapterInfo& info = device.adapter.info;
+    const auto load = [&](Register target, uint32_t value) {
+        EmitBarrier(device, Barrier::CsStall);
+        device.commands.stream.Write(MiLoadRegisterImm{target, value});
+    };
+    if constexpr (kFamily == Family::Kin9) {
+        load(Register::Reg7004, info.Has(adapter_info::kStartRegister7004Bit6) ? kStart7004WithBit6 : kStart7004);
+    } else {
+        if (info.Has(adapter_info::kStartRegister7300) && info.Has(adapter_info::kStartRegister7300Also))
+            load(Register::Reg7300, kStart7300);
+        if (info.Has(adapter_info::kStartRegister7308) && !info.Has(adapter_info::kNoStartRegister7308))
+            load(Register::Reg7308, kStart7308);
+    }
+}
+
+// The tables of the resource streamer keep what an earlier device left in them.
+void ClearHardwareTables(Device& device) {
+    constexpr auto kOrder =
+        ByFamily(std::array{Stage::Pixel, Stage::Vertex, Stage::Geometry, Stage::Hull, Stage::Domain},
+                 std::array{Stage::Vertex, Stage::Geometry, Stage::Hull, Stage::Pixel, Stage::Domain});
+    for (const Stage stage : kOrder) device.commands.stream.Write(BindingTableEdits{stage, 0, kAllBlocks});
+}
+
+}  // namespace
+
+// --- pools ---------------------------------------------------------------------------------------------------------
+
+void SwitchPoolsOn(Device& device) {
+    CommandBuffer& commands = device.commands;
+    const DeviceTraits& traits = device.traits;
+    if (!traits.hardwareTables && !traits.tablePoolRequired) return;
+
+    if (traits.hardwareTables) commands.stream.Write(MiRsControl{true});
+    const StateHeap& tables = commands.bindingTablePool;
+    commands.stream.Write(
+        BindingTablePoolAlloc{tables.Address(), tables.size, MemoryControl(device, MemoryUsage::BindingTablePool)});
+    if (!traits.hardwareTables) return;
+
+    if (!commands.submittedOnce && !traits.tablePoolRequired) ClearHardwareTables(device);
+    if (traits.gatherPool) {
+        const StateHeap& gather = commands.gatherPool;
+        commands.stream.Write(
+            GatherPoolAlloc{gather.Address(), gather.size, MemoryControl(device, MemoryUsage::GatherPool)});
+    }
+    commands.poolsActive = true;
+}
+
+void SwitchPoolsOff(Device& device) {
+    CommandBuffer& commands = device.commands;
+    if (!commands.poolsActive) return;
+    commands.poolsActive = false;
+    commands.stream.Write(MiRsControl{false}, BindingTablePoolAlloc{});
+    if (!device.traits.gatherPool) return;
+    commands.stream.Write(GatherPoolAlloc{});
+    if constexpr (kFamily == Family::Kin9) commands.stream.Write(PipeControl{CsStall | IndirectStatePointersDisable});
+}
+
+// --- heaps ---------------------------------------------------------------------------------------------------------
+
+void EmitHeapBases(Device& device) {
+    CommandBuffer& commands = device.commands;
+    const bool onGpgpu = commands.pipeline == Pipeline::Gpgpu;
+    const bool bySwitching = onGpgpu && device.adapter.info.Has(adapter_info::kBaseAddressOn3D);
+
+    if (commands.surfaceHeap.base != 0) EmitBarrier(device, Barrier::FullCacheFlush);
+    commands.stream.Write(PipeControl{StateInvalidate | TextureInvalidate});
+    if (onGpgpu) commands.stream.Write(MediaStateFlush{.onGpgpu = true});
+    if (bySwitching) commands.stream.Write(PipelineSelect{Pipeline::ThreeD});
+    SwitchPoolsOff(device);
+    commands.stream.Write(HeapBases(device));
+    if (bySwitching) commands.stream.Write(PipelineSelect{Pipeline::Gpgpu});
+    if (!onGpgpu) SwitchPoolsOn(device);
+    WriteNullSurfaces(device);
+}
+
+void PartitionPushConstants(Device& device, StageMask stages) {
+    constexpr uint32_t kUnits = 32;
+    const uint32_t each = kUnits / std::max(std::popcount(stages), 1) & ~1u;
+    uint32_t size = kUnits - each * (std::popcount(stages) - 1);  // the first stage takes what is left over
+    uint32_t offset = 0;
+    for (uint32_t i = 0; i < kGraphicsStages; ++i) {
+        if (!(stages >> i & 1)) continue;
+        device.commands.stream.Write(PushConstantAlloc{Stage{static_cast<uint8_t>(i)}, offset, size});
+        offset += std::exchange(size, each);
+    }
+    device.marks.cbRangesDirty |= stages;
+}
+
+// --- a new batch ---------------------------------------------------------------------------------------------------
+
+void EmitStartState(Device& device) {
+    CommandBuffer& commands = device.commands;
+    commands.stream.Write(MiStoreQword{AddressOf(commands.markers, BatchBegunMarker), commands.batchFence,
+                                       IsGlobalAddress(device, MemoryUsage::FenceStore)});
+    EmitStartRegisters(device);
+    EmitHeapBases(device);
+    PartitionPushConstants(device, kAllGraphicsStages);
+}
+
+}  // namespace CORE
