@@ -72,11 +72,7 @@ HRESULT Open(D3D10DDIARG_OPENADAPTER& arguments, Entry entry) try {
     adapter->tracker.emplace();
     adapter->driverProvider.emplace();
 
-    // Until the cores define theirs.
-    constexpr CoreInterface kNoCore = {
-        [](D3D10DDI_HADAPTER, const D3D10DDIARG_CALCPRIVATEDEVICESIZE*) DDI_CALL -> SIZE_T { return 0; },
-        [](D3D10DDI_HADAPTER, D3D11DDIARG_CREATEDEVICE*) DDI_CALL -> HRESULT { return E_NOTIMPL; }};
-    const CoreInterface& core = &kin9::kCoreInterface ? CoreOf(info.RenderCoreFamily()) : kNoCore;
+    const CoreInterface& core = CoreOf(info.RenderCoreFamily());
     const D3D10_2DDI_ADAPTERFUNCS functions = StackLayers(
         *adapter, {core.pfnCalcPrivateDeviceSize, core.pfnCreateDevice, CloseAdapter, GetSupportedVersions, GetCaps});
     const uint32_t count = entry == Entry::OpenAdapter10 ? kAdapterFunctionCount10 : kAdapterFunctionCount;

@@ -9,10 +9,10 @@ struct CoreInterface {
 };
 
 namespace kin9 {
-[[gnu::weak]] extern const CoreInterface kCoreInterface;
+extern const CoreInterface kCoreInterface;
 }
 namespace kin11 {
-[[gnu::weak]] extern const CoreInterface kCoreInterface;
+extern const CoreInterface kCoreInterface;
 }
 
 inline const CoreInterface& CoreOf(Family family) {

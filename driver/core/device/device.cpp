@@ -1,6 +1,7 @@
 #include "driver/core/device/device.h"
 
 #include "driver/common/exceptions.h"
+#include "driver/core/core_interface.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/function_tables.h"
 #include "driver/core/device/tool_link.h"
@@ -81,6 +82,8 @@ Device::~Device() {
 
 // --- the adapter's functions ---------------------------------------------------------------------------------------
 
+namespace {
+
 SIZE_T DDI_CALL CalcPrivateDeviceSize(D3D10DDI_HADAPTER, const D3D10DDIARG_CALCPRIVATEDEVICESIZE*) {
     return kPrivateDeviceSize;
 }
@@ -109,6 +112,10 @@ HRESULT DDI_CALL CreateDevice(D3D10DDI_HADAPTER hAdapter, D3D11DDIARG_CREATEDEVI
 } catch (...) {
     return ResultOfException();
 }
+
+}  // namespace
+
+const CoreInterface kCoreInterface = {CalcPrivateDeviceSize, CreateDevice};
 
 // --- device functions ----------------------------------------------------------------------------------------------
 

@@ -126,7 +126,7 @@ bool CallRecorder::Record(Arguments... arguments) {
     const auto run = [](Device& device, const Call& call) {
         std::apply([&](const auto&... kept) { body(device, kept...); }, static_cast<const Recorded&>(call).arguments);
     };
-    std::byte* arrays = place + AlignedSize(sizeof(Recorded));
+    [[maybe_unused]] std::byte* arrays = place + AlignedSize(sizeof(Recorded));
     Append(*new (place) Recorded{{run}, std::tuple<Arguments...>{Keep(arguments, arrays)...}});
     return true;
 }

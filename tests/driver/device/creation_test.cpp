@@ -1,0 +1,102 @@
+// Devices come and go: through every interface version, wherever their memory lies, and whatever fails meanwhile.
+#include "tests/device_test.h"
+
+#include "platform/process.h"
+#include "platform/registry.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+using testing::IsEmpty;
+
+// How many entries each interface version has: device functions and DXGI functions.
+struct TableLengths {
+    uint32_t interface;
+    uint32_t device, dxgi;
+};
+constexpr TableLengths kTableLengths[] = {{0xB0020, 168, 21}, {0xB0022, 170, 22}, {0xB0023, 174, 22},
+                                          {0xB0024, 174, 22}, {0xB0025, 174, 22}, {0xB0026, 174, 22},
+                                          {0xB0027, 176, 22}, {0xB0028, 176, 22}, {0xB0029, 176, 22},
+                                          {0xB002A, 176, 22}, {0xB002B, 176, 22}, {0xB002C, 176, 22}};
+
+class Creation : public AdapterTest {};
+ON_BOTH_FAMILIES(Creation);
+
+TEST_P(Creation, WorksAtEveryInterfaceVersionAndAlignment) {
+    adapter.kernel.KeepSubmissions();
+    std::vector<uint32_t> offered;
+    for (const host::InterfaceVersion& version : adapter.Versions()) offered.push_back(version.interface);
+    std::ranges::sort(offered);
+    offered.erase(std::ranges::unique(offered).begin(), offered.end());
+    ASSERT_EQ(offered.size(), std::size(kTableLengths));
+
+    for (const TableLengths& lengths : kTableLengths) {
+        for (const size_t misalignment : {0, 4, 8, 12}) {
+            SCOPED_TRACE(testing::Message() << std::hex << lengths.interface << " at 16 n + " << misalignment);
+            host::Device device(adapter, {.interface = lengths.interface, .misalignment = misalignment});
+            const auto* functions = reinterpret_cast<void* const*>(device.tables.functions);
+            for (uint32_t slot = lengths.device; slot < kDeviceFunctionCount; ++slot) EXPECT_FALSE(functions[slot]);
+
+            for (const uint64_t fence : {1, 2, 3}) {
+                EXPECT_TRUE(device.Flush(0, 0));
+                const auto submissions = adapter.kernel.TakeSubmissions();
+                ASSERT_EQ(submissions.size(), 1u);
+                EXPECT_EQ(submissions[0].data.fence, fence);
+            }
+        }
+    }
+}
+
+TEST_P(Creation, RefusesOtherInterfaceVersions) {
+    const auto create = [&](uint32_t interface) {
+        return host::ResultOf([&] { host::Device(adapter, {.interface = interface}); });
+    };
+    EXPECT_EQ(create(0xB001F), E_INVALIDARG);
+    EXPECT_EQ(create(0xB0021), E_FAIL);
+}
+
+TEST_P(Creation, LeavesNothingBehindWhenACallFails) {
+    WithEachCallFailing(adapter.kernel, E_OUTOFMEMORY, [&] {
+        try {
+            host::Device device(adapter);
+        } catch (const host::Refused& refused) {
+            EXPECT_EQ(refused.result, E_OUTOFMEMORY);
+            EXPECT_THAT(refused.reported, IsEmpty());
+        }
+    });
+}
+
+// What the control panel has set for an application goes to the kernel driver, which may refuse the device for it.
+TEST_P(Creation, TellsTheKernelDriverOfASetting) {
+    constexpr char kKey[] = R"(Software\Kalvo\Display\tovxcui\3D)";
+    platform::SetExecutablePath("/games/game.exe");
+    platform::SetRegistryValue(platform::Hive::LocalMachine, kKey, "globalN", std::array<uint32_t, 3>{1, 0, 0});
+    platform::SetRegistryValue(platform::Hive::LocalMachine, kKey, "game.exe", std::array<uint32_t, 2>{0, 7});
+    host::Adapter withSetting(GetParam());
+    platform::ClearRegistry();
+    platform::SetExecutablePath({});
+
+    std::vector<uint32_t> words(90);
+    HRESULT answer = S_OK;
+    withSetting.kernel.OnEscape([&](std::span<std::byte> data) {
+        EXPECT_EQ(data.size(), 360u);
+        std::memcpy(words.data(), data.data(), data.size());
+        return answer;
+    });
+    host::Device device(withSetting);
+    std::vector<uint32_t> expected(90);
+    expected[0] = 344;
+    expected[2] = 6;
+    expected[4] = 9;
+    expected[17] = 7;
+    EXPECT_EQ(words, expected);
+
+    answer = E_FAIL;
+    EXPECT_EQ(host::ResultOf([&] { host::Device refused(withSetting); }), E_FAIL);
+}
+
+}  // namespace

@@ -1,0 +1,91 @@
+// Errors reach the runtime once, and a device whose GPU is gone answers as it should.
+#include "tests/device_test.h"
+
+#include "platform/tracing.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class Errors : public DeviceTest {};
+ON_BOTH_FAMILIES(Errors);
+
+TEST_P(Errors, OfAFlushAreReportedOnceAndTheDeviceGoesOn) {
+    WithEachCallFailing(adapter.kernel, E_OUTOFMEMORY, [&] {
+        EXPECT_TRUE(device.Flush(0, 0));
+        EXPECT_TRUE(device.Flush(0, 0));
+        device.Finish();
+        EXPECT_THAT(device.TakeErrors().size(), testing::Le(1u));
+    });
+    adapter.kernel.KeepSubmissions();
+    device.Flush(0, 0);
+    EXPECT_THAT(adapter.kernel.TakeSubmissions(), SizeIs(1));
+}
+
+TEST_P(Errors, AreTracedWithTheirOrigin) {
+    constexpr platform::Guid kProvider = {0xAD367E62, 0x97EF, 0x4B20, {0x82, 0x35, 0xE8, 0xAB, 0x49, 0xDB, 0x0C, 0x23}};
+    platform::EnableProvider(kProvider, 4, UINT64_MAX);
+    platform::TakeRecordedEvents();
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+    device.Flush(0, 0);
+    platform::DisableProvider(kProvider);
+
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
+    const auto events = platform::TakeRecordedEvents();
+    ASSERT_THAT(events, SizeIs(1));
+    EXPECT_EQ(events[0].event.id, 68);
+    HRESULT result = S_OK;
+    ASSERT_THAT(events[0].fields, SizeIs(2));
+    std::memcpy(&result, events[0].fields[0].data(), sizeof result);
+    EXPECT_EQ(result, E_OUTOFMEMORY);
+    EXPECT_THAT(events[0].fields[1], ElementsAre(std::byte{3}));
+}
+
+// --- device loss ---------------------------------------------------------------------------------------------------
+
+TEST_P(Errors, OfARemovedDeviceReplaceWhatWouldNeedTheGpu) {
+    const D3D11DDI_DEVICEFUNCS before = *device.tables.functions;
+    const auto entry = [](const D3D11DDI_DEVICEFUNCS& functions, uint32_t slot) {
+        return reinterpret_cast<void* const*>(&functions)[slot];
+    };
+    device.kernel.Remove();
+    device.Flush(0, 0);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(D3DDDIERR_DEVICEREMOVED));
+
+    for (uint32_t slot = 0; slot < kDeviceFunctionCount; ++slot) {
+        const bool isStub = kDeviceFunctions[slot].afterLoss == AfterLoss::Stub;
+        EXPECT_EQ(entry(*device.tables.functions, slot) != entry(before, slot), isStub) << kDeviceFunctions[slot].name;
+    }
+
+    EXPECT_TRUE(device.Flush(0, 0));
+    device.Draw(3, 0);
+    UINT packedMips = 7, tiles = 7;
+    device.GetMipPacking({}, &packedMips, &tiles);
+    EXPECT_EQ(packedMips + tiles, 0u);
+    EXPECT_EQ(device.dxgi.Present({}), D3DDDIERR_DEVICEREMOVED);
+    EXPECT_EQ(device.dxgi.Blt1({}), D3DDDIERR_DEVICEREMOVED);
+
+    // The runtime may still move the table, and destroys the device as ever.
+    device.MoveFunctions();
+    EXPECT_TRUE(device.Flush(0, 0));
+    EXPECT_THAT(device.TakeErrors(), IsEmpty());
+}
+
+TEST(RemovedTables, EndWhereTheInterfaceVersionEnds) {
+    for (const Family family : host::kFamilies) {
+        host::Adapter adapter(family);
+        host::Device device(adapter, {.interface = 0xB0020});
+        device.kernel.Remove();
+        device.Flush(0, 0);
+        EXPECT_THAT(device.TakeErrors(), ElementsAre(D3DDDIERR_DEVICEREMOVED));
+        EXPECT_FALSE(device.tables.functions->pfnAcquireResource);
+        EXPECT_FALSE(device.tables.functions->pfnSetShaderCacheSession);
+    }
+}
+
+}  // namespace
