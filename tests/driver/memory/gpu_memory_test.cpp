@@ -1,0 +1,220 @@
+// GPU memory from inside a device: where it lies, who may use it when, and what happens when there is too little.
+#define CORE kin9
+#define CORE_FAMILY 9
+#include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/device/device.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/memory/offers.h"
+#include "tests/device_test.h"
+
+#include <array>
+#include <cstring>
+#include <vector>
+
+namespace CORE {
+namespace {
+
+class GpuMemoryTest : public testing::Test {
+protected:
+    GpuMemoryTest() { adapter.kernel.SetGpuPace(host::Pace::Late); }
+
+    GpuAllocation Allocate(uint64_t size = 4096, AllocationKind kind = AllocationKind::DataBlob) {
+        GpuAllocation allocation;
+        EXPECT_EQ(CreateInternalAllocation(core, kind, size, allocation), S_OK);
+        return allocation;
+    }
+
+    void WriteByGpu(GpuAllocation& allocation, uint64_t value) { EmitImmediateWrite(core, allocation, 0, value); }
+    void Submit() { EXPECT_EQ(FlushCommandBuffer(core, FlushFlags::EvenEmpty), S_OK); }
+
+    host::Adapter adapter{Family::Kin9};
+    host::Device device{adapter};
+    Device& core = DeviceFrom(device.tables.hDevice);
+};
+
+uint64_t ValueIn(const GpuAllocation& allocation) {
+    uint64_t value;
+    std::memcpy(&value, allocation.cpuAddress, sizeof value);
+    return value;
+}
+
+// --- creation ------------------------------------------------------------------------------------------------------
+
+TEST_F(GpuMemoryTest, LiesWhereCommandsCanNameIt) {
+    struct Case {
+        AllocationKind kind;
+        uint64_t size, allocated;
+        uint64_t base, first, end;  // what commands count from, and where the memory may lie
+    };
+    constexpr uint64_t k4GiB = uint64_t{1} << 32;
+    constexpr Case kCases[] = {
+        {AllocationKind::DynamicHeap, 1, 0x1000, 0, k4GiB, 2 * k4GiB},
+        {AllocationKind::ShaderKernel, 1, 0x1000, k4GiB, k4GiB + 0x800000, 2 * k4GiB},
+        {AllocationKind::ShaderKernel, 0xE01, 0x2000, k4GiB, k4GiB + 0x800000, 2 * k4GiB},
+        {AllocationKind::Scratch, 0x1000, 0x1000, 2 * k4GiB, 2 * k4GiB, 3 * k4GiB},
+        {AllocationKind::DataBlob, 0x1001, 0x2000, 0, 4 * k4GiB, uint64_t{1} << 47},
+        {AllocationKind::DataBlob, 0x10001, 0x20000, 0, 4 * k4GiB, uint64_t{1} << 47},
+    };
+    for (const Case& expected : kCases) {
+        SCOPED_TRACE(testing::Message() << static_cast<int>(expected.kind) << " of " << expected.size);
+        const GpuAllocation memory = Allocate(expected.size, expected.kind);
+        EXPECT_EQ(memory.allocationSize, expected.allocated);
+        EXPECT_GE(memory.gpuAddress, expected.first);
+        EXPECT_LE(memory.gpuAddress + memory.allocationSize, expected.end);
+        EXPECT_EQ(AddressOf(memory, 8), memory.gpuAddress - expected.base + 8);
+    }
+    EXPECT_FALSE(Allocate(0));
+}
+
+TEST_F(GpuMemoryTest, LeavesNothingBehindWhenACallFails) {
+    const std::vector<char> data(10000, 'x');
+    const host::Holdings before = device.kernel.Held();
+    WithEachCallFailing(adapter.kernel, E_OUTOFMEMORY, [&] {
+        GpuAllocation memory;
+        const HRESULT hr = CreateInternalAllocation(core, AllocationKind::DataBlob, data.size(), memory, data.data());
+        EXPECT_EQ(static_cast<bool>(memory), hr == S_OK);
+        if (hr == S_OK) return;
+        EXPECT_EQ(hr, E_OUTOFMEMORY);
+        EXPECT_EQ(device.kernel.Held(), before);
+    });
+}
+
+// --- use -----------------------------------------------------------------------------------------------------------
+
+TEST_F(GpuMemoryTest, LocksWaitForTheGpuOnlyWhereTheyMust) {
+    enum class Use { None, Read, Write };
+    struct Case {
+        Use use;
+        LockFlags flags;
+        HRESULT result;
+        uint32_t waits;
+    };
+    constexpr LockFlags kWriteWithoutWaiting{0x16};
+    constexpr Case kCases[] = {
+        {Use::None, LockFlags::Write, S_OK, 0},
+        {Use::Read, LockFlags::Read, S_OK, 0},
+        {Use::Read, LockFlags::Write, S_OK, 1},
+        {Use::Read, kWriteWithoutWaiting, D3DDDIERR_WASSTILLDRAWING, 0},
+        {Use::Write, LockFlags::Read, S_OK, 1},
+        {Use::Write, LockFlags::ReadWithoutWaiting, D3DDDIERR_WASSTILLDRAWING, 0},
+        {Use::Write, LockFlags::WriteUnsynchronised, S_OK, 0},
+    };
+    for (const bool submitted : {false, true}) {
+        for (const Case& expected : kCases) {
+            SCOPED_TRACE(testing::Message() << (submitted ? "submitted use " : "use ") << static_cast<int>(expected.use)
+                                            << ", lock 0x" << std::hex << static_cast<int>(expected.flags));
+            GpuAllocation memory = Allocate();
+            if (expected.use == Use::Write) WriteByGpu(memory, 7);
+            if (expected.use == Use::Read) {
+                ReferenceAllocation(core, memory, false);
+                EmitBarrier(core, Barrier::CsStall);
+            }
+            if (submitted) Submit();
+            const uint32_t before = core.memory.cpuWaits;
+            EXPECT_EQ(LockAllocationForCpu(core, expected.flags, memory), expected.result);
+            EXPECT_EQ(core.memory.cpuWaits - before, expected.waits);
+            if (expected.use == Use::Write && expected.waits) {
+                EXPECT_EQ(ValueIn(memory), 7u);
+            }
+        }
+    }
+}
+
+TEST_F(GpuMemoryTest, IsNotReusedWhileTheGpuMayUseIt) {
+    GpuAllocation memory = Allocate();
+    const D3DKMT_HANDLE first = memory.hAllocation;
+    EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Write, memory), S_OK);
+    WriteByGpu(memory, 1);
+    EXPECT_EQ(RenameAllocation(core, memory), S_OK);
+    EXPECT_NE(memory.hAllocation, first);
+    Submit();
+    WriteByGpu(memory, 2);
+    EXPECT_EQ(RenameAllocation(core, memory), S_OK);
+    EXPECT_NE(memory.hAllocation, first);
+
+    device.kernel.RunGpu();
+    GpuAllocation old;
+    const host::Holdings before = device.kernel.Held();
+    EXPECT_EQ(RenameAllocation(core, memory, &old), S_OK);
+    EXPECT_EQ(memory.hAllocation, first);
+    EXPECT_EQ(ValueIn(memory), 1u);
+    EXPECT_TRUE(old);
+    EXPECT_EQ(device.kernel.Held(), before) << "nothing was allocated or locked";
+}
+
+// --- release -------------------------------------------------------------------------------------------------------
+
+TEST_F(GpuMemoryTest, OutlivesTheBatchThatWritesIt) {
+    for (const MemorySource source : {MemorySource::KernelDriver, MemorySource::SystemMemory}) {
+        for (const bool submitted : {false, true}) {
+            GpuAllocation memory;
+            ASSERT_EQ(CreateInternalAllocation(core, AllocationKind::DataBlob, 4096, memory, nullptr, source), S_OK);
+            WriteByGpu(memory, 1);
+            if (submitted) Submit();
+            DestroyAllocation(memory);
+            device.Finish();
+        }
+    }
+}
+
+TEST_F(GpuMemoryTest, WaitsToBeReleasedWithinABudget) {
+    constexpr uint64_t kMuch = 60 << 20;
+    const size_t before = device.kernel.Held().allocations;
+    const auto release = [&](bool inBatch) {
+        GpuAllocation memory = Allocate(kMuch);
+        if (inBatch) ReferenceAllocation(core, memory, false);
+        DestroyAllocation(memory);
+        return device.kernel.Held().allocations - before;
+    };
+    EXPECT_EQ(release(false), 1u);
+    EXPECT_EQ(release(false), 1u) << "beyond the budget";
+    EXPECT_EQ(release(true), 2u) << "what the batch uses always waits";
+}
+
+// --- too little ----------------------------------------------------------------------------------------------------
+
+TEST_F(GpuMemoryTest, TakesMemoryFromWhatTheBatchDoesNotUse) {
+    std::array<GpuAllocation, 3> memory = {Allocate(), Allocate(), Allocate()};
+    for (GpuAllocation& one : memory) {
+        WriteByGpu(one, 1);
+        Submit();
+    }
+    ReferenceAllocation(core, memory[0], false);
+
+    GpuAllocation more = Allocate(8 << 20);  // more than all the rest together
+    adapter.kernel.FailCall(host::KernelCall::MakeResident, 1, E_OUTOFMEMORY);
+    WriteByGpu(more, 2);
+    EXPECT_TRUE(memory[0].isResident);
+    EXPECT_FALSE(memory[1].isResident);
+    EXPECT_FALSE(memory[2].isResident);
+    EXPECT_TRUE(more.isResident);
+    WriteByGpu(memory[1], 3);
+    EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Read, memory[1]), S_OK);
+    EXPECT_EQ(ValueIn(memory[1]), 3u);
+}
+
+TEST_F(GpuMemoryTest, LosesTheDeviceWhenThereIsNoneLeft) {
+    GpuAllocation memory = Allocate();
+    adapter.kernel.FailCall(host::KernelCall::MakeResident, 1, E_OUTOFMEMORY);
+    adapter.kernel.FailCall(host::KernelCall::MakeResident, 2, E_OUTOFMEMORY);
+    WriteByGpu(memory, 1);
+    EXPECT_THAT(device.TakeErrors(), testing::ElementsAre(D3DDDIERR_DEVICEREMOVED));
+}
+
+TEST_F(GpuMemoryTest, IsOfferedOnceItsBatchIsSubmitted) {
+    constexpr uint8_t kLow = 1;
+    GpuAllocation offered = Allocate(), kept = Allocate();
+    for (GpuAllocation* memory : {&offered, &kept}) {
+        WriteByGpu(*memory, 1);
+        EXPECT_EQ(OfferAllocation(core, *memory, kLow, 0), S_OK);
+        EXPECT_TRUE(memory->isResident);
+    }
+    EXPECT_TRUE(CancelWaitingOffer(kept));
+    EXPECT_FALSE(CancelWaitingOffer(kept));
+    Submit();
+    EXPECT_FALSE(offered.isResident);
+    EXPECT_TRUE(kept.isResident);
+}
+
+}  // namespace
+}  // namespace CORE
