@@ -6,6 +6,8 @@
 #include "driver/core/cmdbuf/commands/pipe_control.h"
 #include "driver/core/memory/gpu_access.h"
 
+#include <immintrin.h>
+
 namespace CORE {
 namespace {
 
@@ -57,6 +59,7 @@ HRESULT SubmitCommands(Device& device) {
                                       .PrivateDriverDataSize = sizeof commands.submitData,
                                       .NumPrimaries = commands.writtenPrimaryCount};
     std::ranges::copy(commands.writtenPrimaries, submission.WrittenPrimaries);
+    _mm_sfence();  // streaming copies may still be on their way to memory that the batch reads
     return device.runtime.kernel.pfnSubmitCommandCb(device.runtime.hRTDevice, &submission);
 }
 

@@ -25,7 +25,8 @@ DeviceTraits TraitsOf(const AdapterInfo& info, UINT creationFlags) {
         .tablePoolRequired = info.Has(adapter_info::kBindingTablePoolRequired),
         .gatherPool = info.Has(adapter_info::kGatherPool),
         .isCompositor = platform::IsModuleLoaded("dwm.exe") && platform::IsModuleLoaded("dwmcore.dll"),
-        .noExtraThreads = (creationFlags & D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION) != 0,
+        .noExtraThreads = (creationFlags & D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION) != 0 ||
+                          info.Has(adapter_info::kNoExtraThreads),
         .workerThreadCount = std::max(platform::ProcessorCount(), 2u) - 1,
     };
 }

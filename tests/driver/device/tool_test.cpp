@@ -1,0 +1,67 @@
+// An instrumentation tool that attaches to the driver sees its devices, and gets buffers from them.
+#include "tests/device_test.h"
+
+#include "companions/instrumentation.h"
+
+#include <cstring>
+#include <vector>
+
+namespace {
+
+struct Seen {
+    TrazoDevice device;
+    TrazoDeviceRecord record;
+};
+std::vector<Seen> created;
+std::vector<TrazoDevice> destroyed;
+
+constexpr TrazoToolCallbacks kTool = {
+    .deviceCreated =
+        [](TrazoDevice device, TrazoDeviceRecord* record, uint32_t*) DDI_CALL {
+            created.push_back({device, *record});
+        },
+    .deviceDestroyed = [](TrazoDevice device) DDI_CALL { destroyed.push_back(device); },
+};
+
+// It stays attached for the life of the process.
+TEST(InstrumentationTool, SeesDevicesAndUsesTheirMemory) {
+    const auto init = host::DriverModule().Find<PfnTrazoInit>(kTrazoInit);
+    uint32_t version = 0;
+    EXPECT_EQ(init(nullptr, nullptr, &version), TrazoResult::Done);
+    EXPECT_EQ(version, 0x10000u);
+    TrazoDriverInterface driver{};
+    ASSERT_EQ(init(&kTool, &driver, nullptr), TrazoResult::Done);
+    EXPECT_EQ(init(&kTool, &driver, nullptr), TrazoResult::AlreadyAttached);
+
+    for (const Family family : host::kFamilies) {
+        AdapterInfo info = host::DefaultAdapterInfo(family);
+        info.Set(adapter_info::kPlatformWord540, 77);
+        host::Adapter adapter(info);
+        {
+            host::Device device(adapter);
+            const Seen& seen = created.back();
+            EXPECT_EQ(seen.record.platform, family == Family::Kin9 ? 2u : 4u);
+            EXPECT_EQ(seen.record.platformWord, 77u);
+
+            TrazoBuffer buffer = nullptr;
+            void* bytes = nullptr;
+            ASSERT_EQ(driver.allocateBuffer(seen.device, 10000, &buffer), TrazoResult::Done);
+            ASSERT_EQ(driver.mapBuffer(seen.device, buffer, &bytes), TrazoResult::Done);
+            std::memset(bytes, 1, 10000);
+            EXPECT_EQ(driver.unmapBuffer(seen.device, buffer), TrazoResult::Done);
+            EXPECT_EQ(driver.freeBuffer(seen.device, buffer), TrazoResult::Done);
+        }
+        EXPECT_EQ(destroyed.back(), created.back().device);
+
+        // Other products have no such services.
+        info.Set(adapter_info::kProductFamily, 21);
+        host::Adapter other(info);
+        host::Device device(other);
+        TrazoBuffer buffer = nullptr;
+        void* bytes = nullptr;
+        EXPECT_EQ(driver.allocateBuffer(created.back().device, 10000, &buffer), TrazoResult::NoBuffer);
+        EXPECT_EQ(driver.mapBuffer(created.back().device, buffer, &bytes), TrazoResult::NotMapped);
+    }
+}
+
+}  // namespace
