@@ -66,6 +66,19 @@ struct EscapeBlock {
 };
 static_assert(sizeof(EscapeBlock) == 360 && offsetof(EscapeBlock, code) == 16);
 
+// Private data of the escape that asks how long a frame may be shown.
+struct PresentDurationQuery {
+    uint32_t size = 16;
+    uint32_t reserved4 = 0;
+    uint32_t function = 102;
+    uint32_t reserved12 = 0;
+    uint32_t vidPnTargetId = 0;
+    uint32_t desiredDuration = 0;
+    uint32_t closestSmaller = 0;  // answers
+    uint32_t closestLarger = 0;
+};
+static_assert(sizeof(PresentDurationQuery) == 32);
+
 // Built-in kernels begin with their number, 0x4B in its highest byte. Real hardware needs real kernels in their place.
 enum class KernelNumber : uint32_t {
     None = 0,

@@ -83,6 +83,9 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags = FlushFlags::Unless
 // The same for device functions, which report a failure.
 HRESULT FlushDevice(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
 
+// Makes the GPU wait for the paging that brings the memory of what is submitted next.
+HRESULT WaitForPaging(Device& device);
+
 // --- pipelines ------------------------------------------------------------------------------------------------------
 
 // Both answer whether they wrote a switch; room for kPipelineSwitchBytes must be there.

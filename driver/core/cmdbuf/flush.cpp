@@ -38,17 +38,6 @@ HRESULT CallForFence(const Device& device, D3DKMT_HANDLE fence, uint64_t value) 
     return (device.runtime.kernel.*callback)(device.runtime.hRTDevice, &arguments);
 }
 
-// The GPU must not run ahead of the paging that brings the batch's memory.
-HRESULT WaitForPaging(Device& device) {
-    Memory& memory = device.memory;
-    const uint64_t wanted = memory.pagingFenceToWait.Take();
-    if (wanted <= CompletedPagingFence(memory)) return S_OK;
-    constexpr auto kWait = &D3DDDI_DEVICECALLBACKS::pfnWaitForSynchronizationObjectFromGpuCb;
-    const HRESULT hr = CallForFence<kWait>(device, memory.hPagingFence, wanted);
-    if (Failed(hr)) memory.pagingFenceToWait.RaiseTo(wanted);
-    return hr;
-}
-
 HRESULT SubmitCommands(Device& device) {
     const CommandBuffer& commands = device.commands;
     D3DDDICB_SUBMITCOMMAND submission{.Commands = commands.commandHeap.Address(),
@@ -80,6 +69,16 @@ HRESULT Submit(Device& device) {
 }
 
 }  // namespace
+
+HRESULT WaitForPaging(Device& device) {
+    Memory& memory = device.memory;
+    const uint64_t wanted = memory.pagingFenceToWait.Take();
+    if (wanted <= CompletedPagingFence(memory)) return S_OK;
+    constexpr auto kWait = &D3DDDI_DEVICECALLBACKS::pfnWaitForSynchronizationObjectFromGpuCb;
+    const HRESULT hr = CallForFence<kWait>(device, memory.hPagingFence, wanted);
+    if (Failed(hr)) memory.pagingFenceToWait.RaiseTo(wanted);
+    return hr;
+}
 
 void StartBatch(Device& device) {
     CommandBuffer& commands = device.commands;

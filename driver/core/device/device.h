@@ -73,6 +73,7 @@ struct Device {
     StateMarks marks;
     bool predicationEnabled = false;  // draws and dispatches obey the application's predicate
     KernelOffsets kernelOffsets{};
+    std::array<uint8_t, 3> displaysWithoutFastClear{};  // Kin9: those that can't show a surface before its resolve
     std::unique_ptr<CallRecorder> recorder;  // from the first dispatch on
     VideoLink video;                         // from the first request for video functions on
     std::unique_ptr<ToolLink> tool;          // while an instrumentation tool is attached

@@ -1,6 +1,9 @@
 #include "driver/core/resources/resource.h"
 
+#include "driver/core/memory/gpu_access.h"
 #include "driver/core/resources/pending_work.h"
+
+#include <algorithm>
 
 namespace CORE {
 namespace {
@@ -39,6 +42,11 @@ Resource::Resource(const ResourceDesc& description)
 Resource::~Resource() {
     Device* device = Allocations().front().device;
     if (desc.IsShared() && device) DestroySharedAllocations(*device, Allocations(), hRTResource);
+}
+
+bool IsInBatch(const Device& device, Resource& resource) {
+    return std::ranges::any_of(resource.Allocations(),
+                               [&](const GpuAllocation& memory) { return IsInBatch(device, memory); });
 }
 
 }  // namespace CORE

@@ -178,6 +178,9 @@ inline Resource* ResourceFrom(D3D10DDI_HRESOURCE handle) {
 
 struct Device;
 
+// Whether the batch being written uses any of its memory.
+bool IsInBatch(const Device& device, Resource& resource);
+
 // --- getting it ready ------------------------------------------------------------------------------------------------
 
 // Carries out what was put off and resolves auxiliary data, so that anything may read or write the resource.

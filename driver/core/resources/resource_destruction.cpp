@@ -1,10 +1,7 @@
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/draw/call_recorder.h"
-#include "driver/core/memory/gpu_access.h"
 #include "driver/core/resources/resource.h"
-
-#include <algorithm>
 
 namespace CORE {
 
@@ -17,8 +14,7 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
     ReplayRecordedCalls(device);
 
     // The kernel driver is told of the shown surfaces that a batch writes, so they must outlive its submission.
-    const auto isInBatch = [&](const GpuAllocation& allocation) { return IsInBatch(device, allocation); };
-    if (resource->desc.isPrimary && std::ranges::any_of(resource->Allocations(), isInBatch)) FlushDevice(device);
+    if (resource->desc.isPrimary && IsInBatch(device, *resource)) FlushDevice(device);
 }
 
 }  // namespace CORE

@@ -1,0 +1,108 @@
+// What the driver draws for itself. Every clear, copy and resolve is such a pass: rectangles, drawn with a kernel of
+// the driver's own, while nothing of the application's state takes part.
+//
+//     InternalPass pass(device, {.kernel = kClearTargetKernel, .width = 64, .height = 64});
+//     pass.SetRectangles(rectangles);
+//     for (const PassSurface& slice : slices)
+//         if (Failed(pass.Draw({&slice, 1}))) return;
+#pragma once
+
+#include "driver/core/blt/builtin_kernels.h"
+#include "driver/core/cmdbuf/commands/depth_stencil.h"
+#include "driver/core/cmdbuf/commands/pixel_stage.h"
+#include "driver/core/cmdbuf/commands/raster.h"
+#include "driver/core/cmdbuf/commands/vertex_input.h"
+#include "driver/core/cmdbuf/space.h"
+#include "driver/core/state/records/sampler.h"
+#include "driver/core/state/records/surface_state.h"
+
+namespace CORE {
+
+// What differs from pass to pass. Commands stand here as values, and are by default what most passes write; the frame
+// adds all that never differs.
+struct PassDescription {
+    const BuiltinKernel& kernel;
+    Simd lanes = Simd::k16;  // pixels at a time
+
+    // The target.
+    uint32_t targetWidth = 1;  // in pixels
+    uint32_t targetHeight = 1;
+    uint32_t samples = 1;
+    bool isPrimary = false;
+
+    float depth = 1;  // of all vertices
+
+    // What the kernel reads beside its surfaces.
+    bool hasAttribute = true;  // behind the position of each vertex
+    const SamplerRecord* sampler = nullptr;
+    std::span<const uint32_t> constants = {};  // in whole registers
+
+    StageMask gatherOff = kAllGraphicsStages;  // with hardware binding tables
+    DepthBuffer depthBuffer{};
+    StencilBuffer stencilBuffer{};
+    HierDepthBuffer hierDepthBuffer{};
+    DepthStencilTests depthStencil{};
+    VfSgvs generatedIds{};
+    ClipState clip{};
+    AttributeSetup attributes{};
+    WmState wm{};
+    PixelStage pixel{};  // the kernel is filled in
+    PixelStageExtra pixelExtra{};
+};
+
+// In pixels of the target, with what the kernel finds at three of the corners. Nothing is set by itself: a pass may
+// keep room for many of them.
+struct PassRectangle {
+    using Attribute = std::array<uint32_t, 4>;
+
+    float left, top, right, bottom;
+    Attribute atRightBottom, atLeftBottom, atLeftTop;
+};
+
+// One entry of the binding table. Its address is filled in.
+struct PassSurface {
+    const SurfaceState& state;
+    GpuAllocation& memory;
+    bool isWritten = false;
+    uint64_t offset = 0;  // of the surface in its memory
+};
+
+class InternalPass {
+public:
+    static constexpr uint32_t kMostRectangles = 64;
+    static constexpr uint32_t kMostSurfaces = 8;
+
+    InternalPass(Device& device, const PassDescription& description);
+    ~InternalPass();
+    InternalPass(const InternalPass&) = delete;
+    InternalPass& operator=(const InternalPass&) = delete;
+
+    // What each draw from here on draws. The rectangles stay the caller's.
+    void SetRectangles(std::span<const PassRectangle> rectangles);
+
+    // The first surface is the target. Makes room, and begins anew after a flush. A failure is reported already, and
+    // ends the pass.
+    HRESULT Draw(std::span<const PassSurface> surfaces, uint32_t instances = 1);
+
+private:
+    SpaceNeed Need(size_t surfaces) const;
+    void WriteState();
+    void WriteStateRecords();
+    void WriteKernel();
+    void WriteVertices();
+    void BindSurfaces(std::span<const PassSurface> surfaces);
+    void WriteBindingTable(std::span<const uint32_t> surfaceStates);
+
+    Device& device_;
+    const PassDescription description_;
+    std::span<const PassRectangle> rectangles_;
+    uint64_t stateBatch_ = 0;  // the batch that has the pass's state, and the one that has its vertices
+    uint64_t verticesBatch_ = 0;
+    bool restoresBit5Of7004_ = false;
+};
+
+// The start of all that the driver writes between the application's draws: recorded work first, then room, and the 3D
+// pipeline. A failure is reported already.
+HRESULT BeginInternalPass(Device& device, SpaceNeed need);
+
+}  // namespace CORE

@@ -1,0 +1,213 @@
+// Clears of render targets, judged by the pixels that the GPU left.
+#include "tests/device_test.h"
+
+#include <algorithm>
+#include <array>
+#include <limits>
+#include <vector>
+
+namespace {
+
+using Color = std::array<float, 4>;
+using Dwords = std::vector<uint32_t>;
+
+constexpr float kInfinity = std::numeric_limits<float>::infinity(), kNan = std::numeric_limits<float>::quiet_NaN();
+
+void Clear(host::Device& device, const host::RenderTargetView& view, const Color& color) {
+    device.ClearRenderTargetView(device.Create(view), color.data());
+}
+void Clear(host::Device& device, const host::RenderTargetView& view, const Color& color,
+           const std::vector<D3D10_DDI_RECT>& rectangles) {
+    device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, device.Create(view).pDrvPrivate, color.data(), rectangles.data(),
+                     static_cast<UINT>(rectangles.size()));
+}
+
+class TargetClears : public DeviceTest {};
+ON_BOTH_FAMILIES(TargetClears);
+
+// Formats with fewer channels hold the first ones.
+struct FormatCase {
+    std::vector<DXGI_FORMAT> formats;
+    Color color;
+    Dwords texel;
+};
+const FormatCase kFormatCases[] = {
+    {{DXGI_FORMAT_R32G32B32A32_FLOAT, DXGI_FORMAT_R32G32_FLOAT, DXGI_FORMAT_R32_FLOAT},
+     {1, -0.5f, kInfinity, 0},
+     {0x3F800000, 0xBF000000, 0x7F800000, 0}},
+    {{DXGI_FORMAT_R32G32B32A32_UINT, DXGI_FORMAT_R32G32_UINT, DXGI_FORMAT_R32_UINT},
+     {1.9f, kInfinity, -3, 4294967296.0f},
+     {1, ~0u, 0, 0}},
+    {{DXGI_FORMAT_R32G32B32A32_SINT, DXGI_FORMAT_R32G32_SINT, DXGI_FORMAT_R32_SINT},
+     {-1.9f, kInfinity, 3e9f, kNan},
+     {~0u, 0x7FFFFFFF, 0x80000000, 0}},
+    {{DXGI_FORMAT_R16G16B16A16_FLOAT, DXGI_FORMAT_R16G16_FLOAT, DXGI_FORMAT_R16_FLOAT},
+     {1, 65520, -0.1f, 1e-8f},
+     {0x7BFF3C00, 0x0000AE66}},
+    {{DXGI_FORMAT_R16G16B16A16_UNORM, DXGI_FORMAT_R16G16_UNORM, DXGI_FORMAT_R16_UNORM},
+     {0.5f, 2, kNan, 1},
+     {0xFFFF8000, 0xFFFF0000}},
+    {{DXGI_FORMAT_R16G16B16A16_UINT, DXGI_FORMAT_R16G16_UINT, DXGI_FORMAT_R16_UINT},
+     {1.9f, 70000, -1, 65535},
+     {0xFFFF0001, 0xFFFF0000}},
+    {{DXGI_FORMAT_R16G16B16A16_SNORM, DXGI_FORMAT_R16G16_SNORM, DXGI_FORMAT_R16_SNORM},
+     {-0.5f, 1, -2, 0.5f},
+     {0x7FFFC000, 0x40008001}},
+    {{DXGI_FORMAT_R16G16B16A16_SINT, DXGI_FORMAT_R16G16_SINT, DXGI_FORMAT_R16_SINT},
+     {-1.9f, 40000, -40000, 5},
+     {0x7FFFFFFF, 0x00058000}},
+    {{DXGI_FORMAT_R10G10B10A2_UNORM}, {1, 0.5f, 0, 0.5f}, {0x800803FF}},
+    {{DXGI_FORMAT_R10G10B10A2_UINT}, {5, 2000, 1, 9}, {0xC01FFC05}},
+    {{DXGI_FORMAT_R11G11B10_FLOAT}, {1, -1, kInfinity, 0}, {0xF80003C0}},
+    {{DXGI_FORMAT_R8G8B8A8_UNORM, DXGI_FORMAT_R8G8_UNORM, DXGI_FORMAT_R8_UNORM}, {0.5f, kNan, 2, -1}, {0x00FF0080}},
+    {{DXGI_FORMAT_R8G8B8A8_UNORM_SRGB}, {1, 0.5f, 0.002f, 0.5f}, {0x8007BCFF}},
+    {{DXGI_FORMAT_R8G8B8A8_UINT, DXGI_FORMAT_R8G8_UINT, DXGI_FORMAT_R8_UINT}, {1.9f, 256, 255, -1}, {0x00FFFF01}},
+    {{DXGI_FORMAT_R8G8B8A8_SNORM, DXGI_FORMAT_R8G8_SNORM, DXGI_FORMAT_R8_SNORM}, {-0.5f, 1, 0.5f, -2}, {0x81407FC0}},
+    {{DXGI_FORMAT_R8G8B8A8_SINT, DXGI_FORMAT_R8G8_SINT, DXGI_FORMAT_R8_SINT}, {-1.9f, 200, -200, 5}, {0x05807FFF}},
+    {{DXGI_FORMAT_A8_UNORM}, {0, 0, 0, 1}, {0xFF}},
+    {{DXGI_FORMAT_B8G8R8A8_UNORM, DXGI_FORMAT_B8G8R8X8_UNORM}, {1, 0.5f, 0, 1}, {0xFFFF8000}},
+    {{DXGI_FORMAT_B8G8R8A8_UNORM_SRGB, DXGI_FORMAT_B8G8R8X8_UNORM_SRGB}, {1, 0.5f, 0.002f, 1}, {0xFFFFBC07}},
+    {{DXGI_FORMAT_B5G6R5_UNORM}, {1, 0.5f, 0, 1}, {0xFC00}},
+    {{DXGI_FORMAT_B5G5R5A1_UNORM}, {0, 0, 1, 0.5f}, {0x801F}},
+    {{DXGI_FORMAT_B4G4R4A4_UNORM}, {1, 0, 0.5f, 0.5f}, {0x8F08}},
+};
+
+void ExpectEveryFormat(host::Device& device, const host::Texture& shape) {
+    for (const FormatCase& row : kFormatCases) {
+        for (const DXGI_FORMAT format : row.formats) {
+            SCOPED_TRACE(testing::Message() << "format " << format);
+            host::Texture texture = shape;
+            texture.format = format;
+            texture.bind = D3D10_DDI_BIND_RENDER_TARGET;
+            const auto target = device.Create(texture);
+            const std::vector<D3D10_DDI_RECT> whole = {{0, 0, static_cast<INT>(texture.width), 1000}};
+            Clear(device, {target}, row.color, whole);
+            device.Finish();
+
+            const auto bytes = device.Contents<std::byte>(target);
+            const size_t texelBytes = bytes.size() / (texture.width * texture.height);
+            const auto* expected = reinterpret_cast<const std::byte*>(row.texel.data());
+            for (size_t at = 0; at < bytes.size(); at += texelBytes)
+                ASSERT_TRUE(std::equal(expected, expected + texelBytes, &bytes[at])) << "texel " << at / texelBytes;
+            device.Destroy(target);
+        }
+    }
+}
+
+TEST_P(TargetClears, WriteEveryFormat) {
+    ExpectEveryFormat(device, {.width = 21, .height = 5});
+}
+
+// Linear targets of 16 and 32 bits can be written several pixels at a time.
+TEST_P(TargetClears, WriteEveryFormatThroughAliases) {
+    for (const uint32_t alias : {2, 3, 4}) {
+        SCOPED_TRACE(testing::Message() << "alias " << alias);
+        AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+        info.Set(adapter_info::kTargetAlias, alias);
+        host::Adapter aliasing(info);
+        host::Device other(aliasing);
+        ExpectEveryFormat(other, {.width = 32, .dimension = D3D10DDIRESOURCE_TEXTURE1D});
+        ExpectEveryFormat(other, {.width = 21, .dimension = D3D10DDIRESOURCE_TEXTURE1D});
+    }
+}
+
+constexpr Color kRed = {1, 0, 0, 1}, kGreen = {0, 1, 0, 1};
+constexpr uint32_t kRedTexel = 0xFF0000FF, kGreenTexel = 0xFF00FF00;
+
+TEST_P(TargetClears, CutRectanglesToTheView) {
+    constexpr INT kSize = 70;
+    const auto target =
+        device.Create(host::Texture{.width = kSize, .height = kSize, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+    std::vector<D3D10_DDI_RECT> rectangles = {{-5, -5, 2, 2}, {68, 60, 100, 1000}, {5, 5, 5, 9}, {9, 9, 3, 20}};
+    for (INT i = 2; i < 68; ++i) rectangles.push_back({i, i, i + 1, i + 1});  // more than one draw takes
+    Clear(device, {target}, kRed);
+    Clear(device, {target}, kGreen, rectangles);
+    Clear(device, {target}, kGreen, {{3, 3, 3, 3}});
+    device.Finish();
+
+    const auto texels = device.Contents(target);
+    for (INT y = 0; y < kSize; ++y) {
+        for (INT x = 0; x < kSize; ++x) {
+            const bool isGreen = (x < 2 && y < 2) || (x >= 68 && y >= 60) || (x == y && x >= 2 && x < 68);
+            ASSERT_EQ(texels[y * kSize + x], isGreen ? kGreenTexel : kRedTexel) << x << ", " << y;
+        }
+    }
+}
+
+// A view clears its mip and slices alone, whatever they are slices of.
+TEST_P(TargetClears, KeepToTheirMipAndSlices) {
+    const host::Texture shapes[] = {
+        {.width = 24, .height = 12, .mips = 3, .slices = 6},
+        {.width = 24, .height = 12, .mips = 3, .slices = 6, .dimension = D3D10DDIRESOURCE_TEXTURECUBE},
+        {.width = 24, .height = 12, .depth = 12, .mips = 3, .dimension = D3D10DDIRESOURCE_TEXTURE3D},
+        {.width = 24, .mips = 3, .slices = 6, .dimension = D3D10DDIRESOURCE_TEXTURE1D},
+    };
+    for (host::Texture shape : shapes) {
+        SCOPED_TRACE(testing::Message() << "dimension " << shape.dimension);
+        shape.bind = D3D10_DDI_BIND_RENDER_TARGET;
+        const auto target = device.Create(shape);
+        for (UINT mip = 0; mip < shape.mips; ++mip) Clear(device, {.resource = target, .mip = mip}, kRed);
+        Clear(device, {.resource = target, .mip = 1, .first = 2, .count = 3}, kGreen);
+        device.Finish();
+        for (UINT mip = 0; mip < shape.mips; ++mip) {
+            const UINT slices = std::max(shape.depth >> mip, shape.slices);
+            for (UINT slice = 0; slice < slices; ++slice) {
+                const bool isGreen = mip == 1 && slice >= 2 && slice < 5;
+                EXPECT_THAT(device.Contents(target, mip, slice), testing::Each(isGreen ? kGreenTexel : kRedTexel))
+                    << "mip " << mip << ", slice " << slice;
+            }
+        }
+    }
+}
+
+TEST_P(TargetClears, FillBuffers) {
+    const auto buffer = device.Create(host::Buffer{.size = 256, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+    Clear(device, {.resource = buffer, .format = DXGI_FORMAT_R32_UINT, .first = 8, .count = 40}, {7, 0, 0, 0});
+    Clear(device, {.resource = buffer, .format = DXGI_FORMAT_R32_UINT, .first = 16, .count = 4}, {9, 0, 0, 0},
+          {{1, 0, 3, 5}});
+    device.Finish();
+    Dwords expected(64);
+    std::fill_n(expected.begin() + 8, 40, 7);
+    std::fill_n(expected.begin() + 17, 2, 9);
+    EXPECT_EQ(device.Contents(buffer), expected);
+}
+
+// Each slice takes room, so that this needs several batches.
+TEST_P(TargetClears, GoOnAfterFlushesInTheMiddle) {
+    constexpr UINT kSlices = 2000;
+    const auto target =
+        device.Create(host::Texture{.width = 8, .height = 4, .bind = D3D10_DDI_BIND_RENDER_TARGET, .slices = kSlices});
+    adapter.kernel.KeepSubmissions();
+    Clear(device, {target}, kGreen, {{0, 0, 8, 2}, {0, 2, 8, 4}});
+    device.Finish();
+    EXPECT_GT(adapter.kernel.TakeSubmissions().size(), 2u);
+    for (UINT slice = 0; slice < kSlices; ++slice)
+        ASSERT_THAT(device.Contents(target, 0, slice), testing::Each(kGreenTexel)) << "slice " << slice;
+}
+
+// A clear of a whole resource waits until something needs its result.
+TEST_P(TargetClears, WaitUntilTheirResourceIsUsed) {
+    const auto target = device.Create(host::Texture{.width = 8, .height = 8, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+    const auto view = device.Create(host::RenderTargetView{target});
+    device.ClearRenderTargetView(view, kRed.data());
+    device.Finish();
+    EXPECT_THAT(device.Contents(target), testing::Each(0u));
+
+    device.Destroy(view);  // the clear keeps what it needs
+    Clear(device, {target}, kGreen, {{0, 0, 8, 4}});
+    device.Finish();
+    const auto texels = device.Contents(target);
+    EXPECT_EQ(std::ranges::count(texels, kGreenTexel), 32);
+    EXPECT_EQ(std::ranges::count(texels, kRedTexel), 32);
+}
+
+TEST_P(TargetClears, RefuseViewsOfOtherKinds) {
+    const auto target = device.Create(host::Texture{.width = 8, .height = 8, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+    constexpr UINT kNoView = 4;
+    device.ClearView(kNoView, target.pDrvPrivate, kRed.data(), nullptr, 0);
+    device.Finish();
+    EXPECT_THAT(device.Contents(target), testing::Each(0u));
+    EXPECT_THAT(device.TakeErrors(), testing::IsEmpty());
+}
+
+}  // namespace
