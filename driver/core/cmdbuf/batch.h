@@ -25,4 +25,7 @@ HRESULT RenewBatch(Device& device);
 // What was sent and pointed into heaps that are gone.
 void LoseState(Device& device, StateMask groups);
 
+// Lets the surface-layout library write commands of its own.
+HRESULT AttachToLayoutLibrary(Device& device);
+
 }  // namespace CORE

@@ -55,14 +55,6 @@ uint32_t SizeOfMemory(const GpuAllocation& memory) {
     return static_cast<uint32_t>(memory.surfaceSize);
 }
 
-HRESULT CreateHeapMemory(Device& device, AllocationKind kind, uint32_t size, GpuAllocation& memory) {
-    GpuAllocation created;
-    if (const HRESULT hr = CreateInternalAllocation(device, kind, size, created); Failed(hr)) return hr;
-    if (const HRESULT hr = LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, created); Failed(hr)) return hr;
-    memory = std::move(created);
-    return S_OK;
-}
-
 HRESULT GrowSet(Device& device, BatchMemory& set) {
     for (const HeapPlace& place : kHeaps) {
         const uint32_t wanted = (device.commands.*place.heap).nextSize;
@@ -89,6 +81,14 @@ void PointTo(StateHeap& heap, GpuAllocation& memory, uint32_t size) {
 }
 
 }  // namespace
+
+HRESULT CreateHeapMemory(Device& device, AllocationKind kind, uint64_t size, GpuAllocation& memory) {
+    GpuAllocation created;
+    if (const HRESULT hr = CreateInternalAllocation(device, kind, size, created); Failed(hr)) return hr;
+    if (const HRESULT hr = LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, created); Failed(hr)) return hr;
+    memory = std::move(created);
+    return S_OK;
+}
 
 // --- sets ----------------------------------------------------------------------------------------------------------
 

@@ -41,6 +41,9 @@ constexpr uint32_t RoundUpToPage(uint32_t bytes) {
     return (bytes + 4095) & ~4095u;
 }
 
+// Memory that the CPU may write for as long as it exists. On failure the allocation stays as it is.
+HRESULT CreateHeapMemory(Device& device, AllocationKind kind, uint64_t size, GpuAllocation& memory);
+
 // How the heaps of this device start and grow, and the first set of memory.
 HRESULT OpenBatchMemory(Device& device);
 

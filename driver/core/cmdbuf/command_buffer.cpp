@@ -2,6 +2,7 @@
 
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
+#include "driver/core/cmdbuf/indirect_draws.h"
 #include "driver/core/cmdbuf/submission_log.h"
 
 namespace CORE {
@@ -31,11 +32,13 @@ HRESULT OpenCommandBuffer(Device& device) {
         return hr;
     if (const HRESULT hr = OpenBatchMemory(device); Failed(hr)) return hr;
     StartBatch(device);
-    return device.removed ? D3DDDIERR_DEVICEREMOVED : S_OK;
+    return device.removed ? D3DDDIERR_DEVICEREMOVED : AttachToLayoutLibrary(device);
 }
 
 void CloseCommandBuffer(Device& device) {
     CommandBuffer& commands = device.commands;
+    if (commands.layoutDevice) device.adapter.layouts->DetachDevice(commands.layoutDevice);
+    commands.indirectDraws.reset();
     commands.batches.reset();
     DestroyAllocation(commands.instructions);
     DestroyAllocation(commands.markers);

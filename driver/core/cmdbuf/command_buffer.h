@@ -17,6 +17,7 @@ namespace CORE {
 struct Device;
 struct BatchMemoryPool;
 struct SubmissionLog;
+struct IndirectDrawHelper;
 
 struct CommandBuffer {
     CommandBuffer();
@@ -56,6 +57,7 @@ struct CommandBuffer {
 
     std::unique_ptr<BatchMemoryPool> batches;
     std::unique_ptr<SubmissionLog> log;
+    std::unique_ptr<IndirectDrawHelper> indirectDraws;  // from the first of them on
 };
 
 // Where the GPU says how far it came, for whoever looks into a hang.

@@ -4,6 +4,7 @@
 #include "driver/core/cmdbuf/commands/compute.h"
 #include "driver/core/cmdbuf/commands/mi.h"
 #include "driver/core/cmdbuf/commands/pipe_control.h"
+#include "driver/core/cmdbuf/indirect_draws.h"
 #include "driver/core/memory/gpu_access.h"
 
 #include <immintrin.h>
@@ -25,6 +26,7 @@ void EmitEndOfBatch(Device& device) {
     EmitBarrier(device, Barrier::ReadCacheInvalidate);
     commands.stream.Write(PipeControl{CsStall | IndirectStatePointersDisable});
     SwitchPoolsOff(device);
+    EndIndirectDraws(device);
     commands.stream.Write(MiStoreQword{AddressOf(commands.markers, BatchDoneMarker), commands.batchFence,
                                        IsGlobalAddress(device, MemoryUsage::FenceStore)},
                           MiBatchBufferEnd{});
