@@ -1,0 +1,159 @@
+// Batches and their heaps: nothing is lost and nothing overwritten, however they fill, flush and fail.
+#include "driver/core/cmdbuf/commands/mi.h"
+#include "driver/core/cmdbuf/space.h"
+#include "driver/core/memory/gpu_access.h"
+#include "tests/core/core_test.h"
+
+#include <cstring>
+
+namespace CORE {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr StateHeap CommandBuffer::*kRecordHeaps[] = {&CommandBuffer::dynamicHeap, &CommandBuffer::surfaceHeap,
+                                                      &CommandBuffer::vertexRing};
+
+class SUITE(Batches) : public CoreTest {
+protected:
+    // A value in each heap, which the GPU copies to the results when it runs the batch.
+    void WriteRecords(uint32_t value, uint32_t recordBytes) {
+        ASSERT_EQ(EnsureSpace(core, {.commands = 3 * SizeOf<MiCopyMemMem>,
+                                     .dynamic = recordBytes,
+                                     .surfaces = recordBytes,
+                                     .vertices = recordBytes}),
+                  S_OK);
+        ReferenceAllocation(core, results_, true);
+        for (const auto heap : kRecordHeaps) {
+            const HeapSpace space = (core.commands.*heap).Take(recordBytes, 64);
+            std::memcpy(space.cpu, &value, sizeof value);
+            stream.Write(MiCopyMemMem{AddressOf(results_, written_), (core.commands.*heap).Address(space.offset)});
+            written_ += sizeof value;
+        }
+    }
+
+    void MakeResults(uint32_t records) {
+        const uint64_t bytes = uint64_t{records} * std::size(kRecordHeaps) * sizeof(uint32_t);
+        ASSERT_EQ(CreateInternalAllocation(core, AllocationKind::DataBlob, bytes, results_), S_OK);
+        written_ = 0;
+    }
+
+    std::vector<uint32_t> Results() {
+        EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Read, results_), S_OK);
+        std::vector<uint32_t> values(written_ / sizeof(uint32_t));
+        std::memcpy(values.data(), results_.cpuAddress, written_);
+        return values;
+    }
+
+    void FillUntil(uint32_t room) {
+        while (stream.Room() > room) stream.Write(MiNoop{});
+    }
+
+    GpuAllocation results_;
+    uint32_t written_ = 0;
+};
+
+TEST_F(SUITE(Batches), KeepWhatTheGpuHasYetToRead) {
+    struct Case {
+        uint32_t records, recordBytes, recordsPerFlush;
+    };
+    constexpr uint32_t kNever = ~0u;
+    for (const Case& each :
+         {Case{6000, 64, 2}, Case{20000, 64, kNever}, Case{3000, 4096, kNever}, Case{3000, 1280, 40}}) {
+        SCOPED_TRACE(testing::Message() << each.records << " of " << each.recordBytes);
+        for (const host::Pace pace : {host::Pace::Late, host::Pace::Mixed}) {
+            adapter.kernel.SetGpuPace(pace);
+            MakeResults(each.records);
+            for (uint32_t i = 0; i < each.records; ++i) {
+                WriteRecords(i, each.recordBytes);
+                if (i % each.recordsPerFlush == 0) FlushDevice(core);
+            }
+            const std::vector<uint32_t> results = Results();
+            for (uint32_t i = 0; i < results.size(); ++i) ASSERT_EQ(results[i], i / std::size(kRecordHeaps));
+        }
+    }
+    constexpr size_t kSets = 8, kHeapsOfSet = 4, kOthers = 10;
+    EXPECT_LE(device.kernel.Held().allocations, kSets * kHeapsOfSet + kOthers);
+}
+
+TEST_F(SUITE(Batches), GrowByAPageWhenLessThanAPageIsLeft) {
+    for (uint32_t size = 0x8000; size < 0x20000; size += 0x1000) {
+        ASSERT_EQ(stream.size, size);
+        FillUntil(4096);
+        const uint64_t batch = core.commands.batchFence;
+        EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
+        EXPECT_EQ(core.commands.batchFence, batch);
+        stream.Write(MiNoop{});
+        EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
+        EXPECT_EQ(core.commands.batchFence, batch + 1);
+    }
+    FillUntil(0);
+    EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
+    EXPECT_EQ(stream.size, 0x20000u);
+}
+
+TEST_F(SUITE(Batches), HaveRoomForAnyNeedThatABufferCanHold) {
+    constexpr SpaceNeed kLarge[] = {{.commands = 0x1F000},
+                                    {.dynamic = 0x1F000},
+                                    {.surfaces = 0xF000},
+                                    {.vertices = 0xFF000},
+                                    {.kernels = 0x3FF000}};
+    for (const SpaceNeed& need : kLarge) {
+        EXPECT_EQ(EnsureSpace(core, need), S_OK);
+        EXPECT_TRUE(HasRoom(core.commands, need));
+    }
+    EXPECT_THAT(device.TakeErrors(), IsEmpty());
+
+    constexpr SpaceNeed kTooLarge[] = {{.commands = 0x20000},  {.dynamic = 0x20000},  {.surfaces = 0x400000},
+                                       {.vertices = 0x100000}, {.kernels = 0x400000}, {.commands = ~0u},
+                                       {.tables = 64}};
+    const uint64_t batch = core.commands.batchFence;
+    for (const SpaceNeed& need : kTooLarge) {
+        EXPECT_EQ(EnsureSpace(core, need), E_OUTOFMEMORY);
+        EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
+    }
+    EXPECT_EQ(core.commands.batchFence, batch);
+}
+
+TEST_F(SUITE(Batches), OpenAnotherWindowWhereTheHeapHasRoom) {
+    StateHeap& heap = core.commands.surfaceHeap;
+    heap.nextSize = heap.limits.maxWindow + heap.limits.leastWindow;
+    FlushDevice(core, FlushFlags::EvenEmpty);
+    core.marks.stateDirty = 0;
+    const uint64_t batch = core.commands.batchFence;
+    heap.Take(heap.Room() - 64, 64);
+    EXPECT_EQ(EnsureSpace(core, {.surfaces = 64}), S_OK);
+    EXPECT_EQ(core.commands.batchFence, batch);
+    EXPECT_NE(heap.base, 0u);
+    EXPECT_EQ(core.marks.stateDirty, kSurfaceBoundState);
+    EXPECT_EQ(FlushDevice(core), S_OK);
+}
+
+TEST_F(SUITE(Batches), StartAfreshAfterAFailedSubmission) {
+    MakeResults(3);
+    WriteRecords(1, 64);
+    core.marks.stateDirty = 0;
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+    EXPECT_EQ(FlushDevice(core), E_OUTOFMEMORY);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
+    EXPECT_EQ(core.marks.stateDirty, kAllState);
+
+    WriteRecords(2, 64);
+    EXPECT_THAT(Results(), ElementsAre(0, 0, 0, 2, 2, 2));
+}
+
+TEST_F(SUITE(Batches), AreSubmittedOnlyWithContents) {
+    adapter.kernel.KeepSubmissions();
+    FlushDevice(core);  // the first one always
+    FlushDevice(core);
+    EXPECT_EQ(adapter.kernel.TakeSubmissions().size(), 1u);
+    FlushDevice(core, FlushFlags::EvenEmpty);
+    EXPECT_EQ(adapter.kernel.TakeSubmissions().size(), 1u);
+    stream.Write(MiNoop{});
+    FlushDevice(core);
+    EXPECT_EQ(adapter.kernel.TakeSubmissions().size(), 1u);
+}
+
+}  // namespace
+}  // namespace CORE
