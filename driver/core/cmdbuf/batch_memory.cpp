@@ -1,5 +1,6 @@
 #include "driver/core/cmdbuf/batch_memory.h"
 
+#include "driver/common/exceptions.h"
 #include "driver/core/memory/gpu_access.h"
 
 #include <cstring>
@@ -65,11 +66,14 @@ HRESULT GrowSet(Device& device, BatchMemory& set) {
     return S_OK;
 }
 
-HRESULT AddSet(Device& device) {
+// Nothing here throws: an exception would leave a flush halfway.
+HRESULT AddSet(Device& device) try {
     auto set = std::make_unique<BatchMemory>();
     if (const HRESULT hr = GrowSet(device, *set); Failed(hr)) return hr;
     device.commands.batches->sets.push_back(std::move(set));
     return S_OK;
+} catch (...) {
+    return ResultOfException();
 }
 
 void PointTo(StateHeap& heap, GpuAllocation& memory, uint32_t size) {
@@ -82,12 +86,14 @@ void PointTo(StateHeap& heap, GpuAllocation& memory, uint32_t size) {
 
 }  // namespace
 
-HRESULT CreateHeapMemory(Device& device, AllocationKind kind, uint64_t size, GpuAllocation& memory) {
+HRESULT CreateHeapMemory(Device& device, AllocationKind kind, uint64_t size, GpuAllocation& memory) try {
     GpuAllocation created;
     if (const HRESULT hr = CreateInternalAllocation(device, kind, size, created); Failed(hr)) return hr;
     if (const HRESULT hr = LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, created); Failed(hr)) return hr;
     memory = std::move(created);
     return S_OK;
+} catch (...) {
+    return ResultOfException();
 }
 
 // --- sets ----------------------------------------------------------------------------------------------------------

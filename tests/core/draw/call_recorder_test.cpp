@@ -1,8 +1,6 @@
-#define CORE kin9
-#define CORE_FAMILY 9
 #include "driver/core/draw/call_recorder.h"
 
-#include "tests/device_test.h"
+#include "tests/core/core_test.h"
 
 #include <vector>
 
@@ -27,21 +25,17 @@ void FlushSometimes(Device& device) {
 }
 
 // A device that records from the start.
-class CallRecorderTest : public testing::Test {
+class SUITE(Recorder) : public CoreTest {
 protected:
-    CallRecorderTest() {
+    SUITE(Recorder)() {
         notes.clear();
         flushesToCome = 0;
         core.recorder = std::make_unique<CallRecorder>();
         EXPECT_TRUE(core.recorder->BeginGroup());
     }
-
-    host::Adapter adapter{Family::Kin9};
-    host::Device device{adapter};
-    Device& core = DeviceFrom(device.tables.hDevice);
 };
 
-TEST_F(CallRecorderTest, RunsCallsInOrderWithTheArgumentsOfTheirTime) {
+TEST_F(SUITE(Recorder), RunsCallsInOrderWithTheArgumentsOfTheirTime) {
     std::vector<uint32_t> array = {2, 3};
     RecordOrRun<Note>(core, 1u, std::span<const uint32_t>(array));
     array = {7, 7};
@@ -56,7 +50,7 @@ TEST_F(CallRecorderTest, RunsCallsInOrderWithTheArgumentsOfTheirTime) {
 }
 
 // State goes with its batch: it is set again, but the dispatch at the end of the group runs once.
-TEST_F(CallRecorderTest, BeginsAGroupAgainAfterAFlush) {
+TEST_F(SUITE(Recorder), BeginsAGroupAgainAfterAFlush) {
     RecordOrRun<Note>(core, 1u, std::span<const uint32_t>());
     RecordOrRun<FlushSometimes>(core);
     RecordOrRun<Note>(core, 2u, std::span<const uint32_t>());
@@ -65,7 +59,7 @@ TEST_F(CallRecorderTest, BeginsAGroupAgainAfterAFlush) {
     EXPECT_THAT(notes, ElementsAre(1, 1, 1, 2));
 }
 
-TEST_F(CallRecorderTest, GivesUpAGroupThatNeverFits) {
+TEST_F(SUITE(Recorder), GivesUpAGroupThatNeverFits) {
     RecordOrRun<FlushSometimes>(core);
     RecordOrRun<Note>(core, 1u, std::span<const uint32_t>());
     flushesToCome = 100;
@@ -74,7 +68,7 @@ TEST_F(CallRecorderTest, GivesUpAGroupThatNeverFits) {
     EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
 }
 
-TEST_F(CallRecorderTest, RunsAtOnceWhatFindsNoRoom) {
+TEST_F(SUITE(Recorder), RunsAtOnceWhatFindsNoRoom) {
     const std::vector<uint32_t> large(100'000);
     RecordOrRun<Note>(core, 1u, std::span<const uint32_t>(large));
     EXPECT_THAT(notes, IsEmpty());
