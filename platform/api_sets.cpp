@@ -28,6 +28,10 @@ void SetApiSetPresent(std::string_view contract, bool present) {
         absentContracts.emplace(contract);
 }
 
+void* FindSystemFunction(std::string_view name) {
+    return name == "GetDisplayConfigBufferSizes" ? reinterpret_cast<void*>(GetDisplayConfigBufferSizes) : nullptr;
+}
+
 int32_t GetDisplayConfigBufferSizes(uint32_t, uint32_t* pathCount, uint32_t* modeCount) {
     constexpr int32_t kInvalidParameter = 87;
     if (!pathCount || !modeCount) return kInvalidParameter;

@@ -10,6 +10,9 @@ namespace platform {
 bool IsApiSetPresent(std::string_view contract);
 void SetApiSetPresent(std::string_view contract, bool present);
 
+// A function of the system by its name; null for one that is not played here.
+void* FindSystemFunction(std::string_view name);
+
 inline constexpr uint32_t kOnlyActivePaths = 4;
 
 // The numbers of display paths and modes; tests set them. Returns 0 or an error number.

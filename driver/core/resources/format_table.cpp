@@ -46,6 +46,13 @@ constexpr FormatInfo Packed(uint8_t bytes, uint8_t texels, SurfaceFormat surface
     return {.surfaceFormat = surfaceFormat, .elementBytes = bytes, .blockWidth = texels, .support = support};
 }
 
+constexpr FormatInfo Bitmap(uint32_t support) {
+    FormatInfo info = Packed(1, 8, S::R8_UNORM, support);
+    info.type = Unorm;
+    info.channelBits = {1};
+    return info;
+}
+
 // Brightness, then a plane of half the size with both colour differences.
 constexpr FormatInfo Planar(uint8_t bytes, SurfaceFormat surfaceFormat, uint32_t support) {
     return {.surfaceFormat = surfaceFormat, .elementBytes = bytes, .planeCount = 2, .support = support};
@@ -130,7 +137,7 @@ constexpr Row kRows[] = {
     {DXGI_FORMAT_R8_SNORM,                   Color(Snorm, {8}, S::R8_SNORM, 0x0021B | kUavReads)},
     {DXGI_FORMAT_R8_SINT,                    Color(Sint, {8}, S::R8_SINT, 0x2021A)},
     {DXGI_FORMAT_A8_UNORM,                   Color(Unorm, {8}, S::A8_UNORM, 0x0021F | kUavReads)},
-    {DXGI_FORMAT_R1_UNORM,                   Packed(1, 8, S::R8_UNORM, 0x00000)},
+    {DXGI_FORMAT_R1_UNORM,                   Bitmap(0x00000)},
     {DXGI_FORMAT_R9G9B9E5_SHAREDEXP,         Single(Color(Float, {9, 9, 9, 5}, S::R9G9B9E5, 0x00001))},
     {DXGI_FORMAT_R8G8_B8G8_UNORM,            Packed(4, 2, S::R8G8B8A8_UNORM, 0x00001)},
     {DXGI_FORMAT_G8R8_G8B8_UNORM,            Packed(4, 2, S::R8G8B8A8_UNORM, 0x00001)},

@@ -35,6 +35,13 @@ struct FormatInfo {
         return static_cast<uint32_t>(std::ranges::count_if(channelBits, [](uint8_t bits) { return bits != 0; }));
     }
     constexpr bool IsBlockCompressed() const { return blockHeight > 1; }
+
+    // Whether a texel is made of small normalised integers only. Typeless formats count, 10-bit channels don't.
+    constexpr bool HasPlainChannels() const {
+        const bool isNormalised = type == ChannelType::Unorm || type == ChannelType::Srgb || type == ChannelType::Snorm;
+        return (isNormalised || type == ChannelType::Typeless) && !hasDepth && channelBits[0] != 0 &&
+               channelBits[0] != 10 && channelBits[0] <= 16;
+    }
 };
 
 extern const std::array<FormatInfo, kFormatCount> kFormats;

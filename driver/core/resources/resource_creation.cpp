@@ -1,4 +1,3 @@
-#include "driver/common/format_channels.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/resources/subresource_copy.h"
@@ -67,16 +66,17 @@ HRESULT Check(const D3D11DDIARG_CREATERESOURCE& arguments) {
 // The channels of a texture that has a single texel and never gets another one from the GPU's drawing.
 std::optional<std::array<uint32_t, 4>> OnlyTexelOf(const ResourceDesc& desc, const void* contents) {
     const D3D10DDI_MIPINFO& mip0 = desc.mip0;
-    const ChannelBits* channels = FindChannelBits(static_cast<DXGI_FORMAT>(desc.format));
+    const FormatInfo& format = desc.Format();
     const bool isSingle = std::max({mip0.TexelWidth, mip0.TexelHeight, mip0.TexelDepth, desc.SubresourceCount()}) == 1;
-    if (desc.IsBuffer() || !isSingle || !channels || desc.Binds(D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT))
+    if (desc.IsBuffer() || !isSingle || !format.HasPlainChannels() ||
+        desc.Binds(D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT))
         return std::nullopt;
 
     uint64_t texel = 0;  // no format with such channels has more bits
-    std::memcpy(&texel, contents, desc.Format().elementBytes);
+    std::memcpy(&texel, contents, format.elementBytes);
     std::array<uint32_t, 4> values{};
-    for (size_t i = 0; i < values.size(); texel >>= (*channels)[i++])
-        values[i] = static_cast<uint32_t>(texel & ((uint64_t{1} << (*channels)[i]) - 1));
+    for (size_t i = 0; i < values.size(); texel >>= format.channelBits[i++])
+        values[i] = static_cast<uint32_t>(texel & ((uint64_t{1} << format.channelBits[i]) - 1));
     return values;
 }
 

@@ -19,7 +19,7 @@ TEST(FormatTable, TheGpuSeesEveryFormatAsTheDriverDoes) {
         EXPECT_EQ(gpu->Bytes(), info.elementBytes);
         EXPECT_EQ(gpu->encoding == host::Encoding::Block, info.IsBlockCompressed());
         EXPECT_EQ(gpu->channels[0].name == 'B', kin9::IsBlueFirst(format));
-        for (uint32_t channel = 0; channel < info.ChannelCount() && !info.hasDepth; ++channel)
+        for (uint32_t channel = 0; channel < info.ChannelCount() && !info.hasDepth && info.blockWidth == 1; ++channel)
             EXPECT_EQ(gpu->channels[channel].bits, info.channelBits[channel]);
     }
 }
