@@ -6,6 +6,7 @@
 #include "driver/core/device/function_tables.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/draw/call_recorder.h"
+#include "driver/core/resources/upload_buffer.h"
 #include "platform/module.h"
 #include "platform/process.h"
 
@@ -76,6 +77,7 @@ Device::~Device() {
     if (created && runtime.coreLayer.pfnPerformAmortizedProcessingCb)
         runtime.coreLayer.pfnPerformAmortizedProcessingCb(runtime.hRTCoreLayer);
     tool.reset();
+    uploads.reset();
     CloseCommandBuffer(*this);
     CloseContext(*this);
     CloseMemory(*this);

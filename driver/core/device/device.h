@@ -19,6 +19,7 @@ namespace CORE {
 
 class CallRecorder;
 class ToolLink;
+struct UploadBuffer;
 
 // What the adapter decides once for the device's life.
 struct DeviceTraits {
@@ -75,6 +76,7 @@ struct Device {
     KernelOffsets kernelOffsets{};
     std::array<uint8_t, 3> displaysWithoutFastClear{};  // Kin9: those that can't show a surface before its resolve
     std::unique_ptr<CallRecorder> recorder;  // from the first dispatch on
+    std::unique_ptr<UploadBuffer> uploads;   // from the first upload on
     VideoLink video;                         // from the first request for video functions on
     std::unique_ptr<ToolLink> tool;          // while an instrumentation tool is attached
 };

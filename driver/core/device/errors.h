@@ -48,6 +48,7 @@ enum class ErrorSite : uint8_t {
     MapNullRecord = 50,
     MapShadow = 51,
     ExtensionUpdate = 52,
+    UpdateTexture = 53,
     UpdateTiles = 55,
     ShaderResourceView = 58,
     Sampler = 59,

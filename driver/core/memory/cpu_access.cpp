@@ -76,6 +76,9 @@ HRESULT AllocateLike(Device& device, const SurfaceLayout& layout, GpuAllocation&
 }  // namespace
 
 HRESULT RenameAllocation(Device& device, GpuAllocation& allocation, GpuAllocation* old) {
+    if (!old && !IsBusy(device, allocation))
+        return LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, allocation);
+
     GpuAllocation fresh;
     HRESULT hr = AllocateLike(device, *allocation.layout, fresh);
     if (hr == E_OUTOFMEMORY && IsInBatch(device, allocation)) {

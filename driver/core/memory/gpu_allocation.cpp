@@ -163,9 +163,10 @@ GpuAllocation::~GpuAllocation() {
 
 void DestroyAllocation(GpuAllocation& allocation) {
     allocation.Leave();
+    if (!allocation.device) return;
+    Device& device = *allocation.device;
+    UnlockAllocation(device, allocation);
     AllocationState memory = std::exchange(static_cast<AllocationState&>(allocation), {});
-    if (!memory.device) return;
-    Device& device = *memory.device;
 
     // The kernel driver keeps what submitted batches use, but knows neither the batch being written nor when the driver
     // takes its own memory back.

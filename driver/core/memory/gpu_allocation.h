@@ -129,6 +129,9 @@ enum class LockFlags : uint32_t {
     Write = WriteOnly | LockEntire,
     WriteUnsynchronised = WriteOnly | DonotWait | IgnoreSync | LockEntire,
 };
+constexpr LockFlags operator|(LockFlags one, LockFlags other) {
+    return LockFlags{static_cast<uint32_t>(one) | static_cast<uint32_t>(other)};
+}
 constexpr bool Has(LockFlags flags, LockFlags bit) {
     return (static_cast<uint32_t>(flags) & static_cast<uint32_t>(bit)) != 0;
 }

@@ -1,6 +1,8 @@
 #include "driver/core/resources/resource.h"
 
+#include "driver/common/round_up.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/resources/map_state.h"
 #include "driver/core/resources/pending_work.h"
 
 #include <algorithm>
@@ -10,10 +12,6 @@ namespace {
 
 constexpr uint32_t kWritableByGpu =
     D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_DEPTH_STENCIL | D3D11_DDI_BIND_UNORDERED_ACCESS;
-
-constexpr uint32_t RoundUp(uint32_t value, uint32_t step) {
-    return (value + step - 1) / step * step;
-}
 
 // Buffers that are often written anew have room for several contents from the start, as far as their last page goes.
 DiscardRing RingFor(const ResourceDesc& desc) {

@@ -64,12 +64,15 @@ struct DiscardRing {
     uint32_t slotSize = 0;
     uint32_t capacity = 0;        // bytes; 0: every discard takes fresh memory
     uint32_t nextOffset = 0;      // behind the slot that holds the newest contents
-    uint32_t mapsThisPeriod = 0;  // a period lasts from a flush to the first wrap after the next one
+    uint32_t mapsThisPeriod = 0;  // a period lasts until the first wrap in another batch
     uint32_t wrapsThisPeriod = 0;
     uint32_t mapsLastPeriod = 0;
     uint32_t wrapsLastPeriod = 0;
     uint32_t periodStamp = 0;
     uint32_t noOverwriteStamp = 0;
+
+    bool HasFreeSlot() const { return capacity != 0 && nextOffset + slotSize <= capacity; }
+    uint32_t NewestOffset() const { return nextOffset - slotSize; }
 };
 
 // Which subresources have something to settle.
@@ -126,6 +129,7 @@ struct AuxState {
 
 struct PendingClear;  // carried out when the resource is next used
 struct PendingCopy;   // carried out when its source or destination is next used
+struct MapState;
 
 struct alignas(16) Resource {
     explicit Resource(const ResourceDesc& desc);
@@ -158,7 +162,10 @@ struct alignas(16) Resource {
     std::unique_ptr<PendingClear> pendingClear;  // exists where a clear may be put off
     std::unique_ptr<PendingCopy> pendingCopy;    // exists where a copy may be put off
     GpuAllocation resolveSurface;                // what a multisampled back buffer is shown from
-    GpuAllocation filledSize;                    // how far stream output has filled the buffer
+    std::unique_ptr<MapState> maps;              // exists once a map could not show the memory itself
+    GpuAllocation mapCopy;                       // linear, for subresources that the CPU can't write as they lie
+    uint32_t uploadsThroughCopy = 0;
+    GpuAllocation filledSize;  // how far stream output has filled the buffer
     bool filledSizeValid = false;
 
     // All of its own memory.

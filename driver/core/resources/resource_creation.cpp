@@ -80,6 +80,13 @@ std::optional<std::array<uint32_t, 4>> OnlyTexelOf(const ResourceDesc& desc, con
     return values;
 }
 
+void Write(Device& device, Resource& resource, uint32_t subresource, const D3D10_DDIARG_SUBRESOURCE_UP& contents) {
+    const D3D10_DDI_BOX box = BoxOf(resource.desc, subresource);
+    const auto& [rows, rowPitch, slicePitch] = contents;
+    WriteSubresource(device, resource, subresource, box, static_cast<const std::byte*>(rows),
+                     PitchesOf(resource.desc.Format(), box, rowPitch, slicePitch));
+}
+
 HRESULT WriteContents(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
     const uint32_t perAllocation = resource.slices ? resource.desc.mipLevels : resource.desc.SubresourceCount();
     CpuMapping stencil;
@@ -92,7 +99,7 @@ HRESULT WriteContents(Device& device, Resource& resource, const D3D10_DDIARG_SUB
         CpuMapping mapping;
         if (const HRESULT hr = mapping.Lock(device, LockFlags::Write, allocation); Failed(hr)) return hr;
         for (const uint32_t end = subresource + perAllocation; subresource < end; ++subresource)
-            WriteSubresource(device, resource, subresource, contents[subresource]);
+            Write(device, resource, subresource, contents[subresource]);
     }
     return S_OK;
 }

@@ -133,6 +133,10 @@ void AdoptControlSurface(Resource& resource) {
     resource.aux.enabled = resource.aux.compressed = true;
 }
 
+HRESULT AllocateMapCopy(Device& device, Resource& resource) {
+    return resource.mapCopy ? S_OK : AllocateCompanion(device, MapCopy(resource.desc), resource.mapCopy);
+}
+
 HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
     const ResourceDesc& desc = resource.desc;
     HRESULT hr = AllocateMain(device, resource, primary);

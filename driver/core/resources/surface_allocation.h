@@ -8,6 +8,9 @@ namespace CORE {
 // The main surface and all that the resource needs beside it. On failure the resource keeps what was made so far.
 HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary);
 
+// The resource's `mapCopy`, unless it is there already.
+HRESULT AllocateMapCopy(Device& device, Resource& resource);
+
 // Whether the render pipeline compresses the resource's texels. Nobody has described when that pays, so a switch has to
 // ask for it. The control surface then lies behind the main one, where whoever opens the resource finds it.
 bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& desc);

@@ -186,6 +186,14 @@ LayoutRequest ResolveSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DE
     return request;
 }
 
+LayoutRequest MapCopy(const ResourceDesc& desc) {
+    LayoutRequest request = ShapeOf(desc);
+    request.flags = {LayoutFlag::Staging, LayoutFlag::CpuCached, LayoutFlag::Linear, LayoutFlag::DriverSurface};
+    request.usage = UsageOf(desc);
+    DescribeElements(desc.format, false, request);
+    return request;
+}
+
 LayoutRequest FilledSizeCounter() {
     return {
         .flags = {LayoutFlag::FilledSize, LayoutFlag::Linear},

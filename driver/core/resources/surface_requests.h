@@ -21,6 +21,9 @@ LayoutRequest ControlSurface(const ResourceDesc& desc);
 // One sample a texel, to show a multisampled back buffer from.
 LayoutRequest ResolveSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC* primary);
 
+// All subresources of a texture as rows, depth and stencil in one element.
+LayoutRequest MapCopy(const ResourceDesc& desc);
+
 // How far stream output has filled a buffer.
 LayoutRequest FilledSizeCounter();
 

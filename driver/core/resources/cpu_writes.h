@@ -1,0 +1,47 @@
+// Where the CPU writes what a buffer shall hold next, while the GPU still reads what it held before.
+#pragma once
+
+#include "driver/core/draw/call_recorder.h"
+#include "driver/core/resources/resource.h"
+
+namespace CORE {
+
+// For contents that replace all old ones. `old` gets the memory of those when it is no longer the buffer's.
+HRESULT DiscardContents(Device& device, Resource& buffer, std::byte*& place, GpuAllocation* old = nullptr);
+
+// For contents that replace some of the old ones.
+HRESULT MoveContents(Device& device, Resource& buffer, std::byte*& place);
+
+// For contents where the GPU reads nothing, as the application promises.
+HRESULT KeepContents(Device& device, Resource& buffer, std::byte*& place);
+
+// After every write to a resource, so that the pipeline finds its newest contents.
+inline void NoteCpuWrite(Device& device, Resource& resource) {
+    device.marks.stateDirty |= resource.boundMask;
+    if (resource.desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT)) resource.filledSizeValid = true;
+    if (resource.depth) resource.depth->cpuWritten = true;
+}
+
+// --- the fast road -------------------------------------------------------------------------------------------------
+
+// For buffers that have no free slot, or are not mapped yet.
+HRESULT DiscardIntoFreshMemory(Device& device, Resource& buffer, std::byte*& place, GpuAllocation* old);
+
+// Recorded dispatches read the slots of their own time, so the GPU's slot changes in their order.
+inline void SetBufferOffset(Device&, D3D10DDI_HRESOURCE hBuffer, uint32_t offset) {
+    if (Resource* buffer = ResourceFrom(hBuffer)) buffer->currentOffset = offset;
+}
+
+inline HRESULT DiscardContents(Device& device, Resource& buffer, std::byte*& place, GpuAllocation* old) {
+    DiscardRing& ring = buffer.ring;
+    std::byte* const memory = buffer.main.cpuAddress;
+    if (!ring.HasFreeSlot() || !memory) [[unlikely]]
+        return DiscardIntoFreshMemory(device, buffer, place, old);
+    place = memory + ring.nextOffset;
+    RecordOrRun<SetBufferOffset>(device, buffer.hResource, ring.nextOffset);
+    ring.nextOffset += ring.slotSize;
+    ++ring.mapsThisPeriod;
+    return S_OK;
+}
+
+}  // namespace CORE

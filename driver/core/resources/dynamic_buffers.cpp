@@ -1,0 +1,63 @@
+// Maps of dynamic vertex, index and constant buffers. Applications map some for every draw.
+#include "driver/core/device/entry_points.h"
+#include "driver/core/resources/cpu_writes.h"
+
+namespace CORE {
+namespace {
+
+template <class Take>
+void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, D3D10DDI_MAPPED_SUBRESOURCE* mapped, ErrorSite site,
+         Take take) {
+    Device& device = DeviceFrom(hDevice);
+    if (!mapped) return ReportError(device, kErrNullArgument, site);
+    Resource& buffer = *ResourceFrom(hBuffer);
+    std::byte* place;
+    if (const HRESULT hr = take(device, buffer, place); Failed(hr)) [[unlikely]] {
+        *mapped = {};
+        return ReportError(device, hr, site);
+    }
+    *mapped = {place, buffer.desc.ByteSize(), 0};
+}
+
+void MapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
+    Map(hDevice, hBuffer, mapped, ErrorSite::MapDiscard,
+        [](Device& device, Resource& buffer, std::byte*& place) { return DiscardContents(device, buffer, place); });
+}
+
+void MapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
+    Map(hDevice, hBuffer, mapped, ErrorSite::MapNoOverwrite, KeepContents);
+}
+
+// The memory stays mapped for the next time.
+void Unmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer) {
+    NoteCpuWrite(DeviceFrom(hDevice), *ResourceFrom(hBuffer));
+}
+
+}  // namespace
+
+void DDI_CALL DynamicConstantBufferMapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT,
+                                              D3D10_DDI_MAP, UINT, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
+    MapDiscard(hDevice, hResource, pMapped);
+}
+void DDI_CALL DynamicIABufferMapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT, D3D10_DDI_MAP,
+                                        UINT, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
+    MapDiscard(hDevice, hResource, pMapped);
+}
+
+void DDI_CALL DynamicConstantBufferMapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT,
+                                                  D3D10_DDI_MAP, UINT, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
+    MapNoOverwrite(hDevice, hResource, pMapped);
+}
+void DDI_CALL DynamicIABufferMapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT, D3D10_DDI_MAP,
+                                            UINT, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
+    MapNoOverwrite(hDevice, hResource, pMapped);
+}
+
+void DDI_CALL DynamicConstantBufferUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT) {
+    Unmap(hDevice, hResource);
+}
+void DDI_CALL DynamicIABufferUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT) {
+    Unmap(hDevice, hResource);
+}
+
+}  // namespace CORE

@@ -1,0 +1,19 @@
+// Linear memory through which the application's rows go to the GPU.
+#pragma once
+
+#include "driver/core/memory/gpu_allocation.h"
+
+namespace CORE {
+
+struct UploadBuffer {
+    static constexpr uint32_t kSize = 0x100000;
+
+    GpuAllocation memory;
+    uint32_t used = 0;
+    uint64_t copyBytes = 0;  // of resources' copies that uploads went through instead, since the last flush for it
+};
+
+// Makes room from a multiple of the alignment on. Fresh memory takes over when this is full, so nobody waits.
+HRESULT TakeUploadSpace(Device& device, uint32_t bytes, uint32_t alignment, uint32_t& offset);
+
+}  // namespace CORE
