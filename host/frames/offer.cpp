@@ -28,8 +28,8 @@ std::string Interfaces(const host::Adapter& adapter) {
     std::ostringstream text;
     uint32_t last = 0;
     for (const auto& [interface, build] : adapter.Versions()) {
-        if (interface != last) text << (last ? ", " : "") << std::hex << std::uppercase << interface << std::dec;
-        text << (interface == last ? "/" : " build ") << build;
+        if (interface != last) text << (last ? " " : "") << std::hex << std::uppercase << interface << std::dec;
+        text << (interface == last ? "/" : ".") << build;
         last = interface;
     }
     return text.str();
@@ -63,7 +63,7 @@ std::string Settings() {
 
 std::string DescribeOffer(const host::Adapter& adapter) {
     const std::array<std::pair<std::string_view, std::string>, 4> lines = {{
-        {"interfaces", Interfaces(adapter)},
+        {"interface.build", Interfaces(adapter)},
         {"pipeline levels", PipelineLevels(adapter)},
         {"surface layouts", SurfaceLayoutLibrary()},
         {"settings", Settings()},

@@ -131,6 +131,7 @@ struct VfComponentPacking {
         return {0x78550003, enables[0], enables[1], enables[2], enables[3]};
     }
 };
+static_assert(Encodes(VfComponentPacking{}, 0x78550003, ~0u, ~0u, ~0u, ~0u));
 
 // 3DSTATE_VF_STATISTICS: whether drawn vertices count in the statistics.
 struct VfStatistics {
