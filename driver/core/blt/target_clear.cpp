@@ -18,7 +18,7 @@ namespace {
 // Nobody sees the difference until the resource is used, which may be never, or after another clear.
 bool CanWait(const Device& device, const RenderTargetView& view, const Resource& resource) {
     const bool isRecording = device.recorder && device.recorder->IsRecording();
-    const bool isCopied = resource.pendingCopy && resource.pendingCopy->pending;
+    const bool isCopied = resource.pendingCopy && resource.pendingCopy->IsWaiting();
     return resource.pendingClear && !resource.pendingClear->busy && !isCopied && view.coversResource &&
            !resource.desc.IsShared() && !device.predicationEnabled && !isRecording;
 }

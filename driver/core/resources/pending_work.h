@@ -3,6 +3,7 @@
 
 #include "driver/core/resources/views.h"
 
+#include <functional>
 #include <variant>
 
 namespace CORE {
@@ -20,13 +21,13 @@ struct PendingClear {
     bool IsWaiting() const { return clear.index() != 0 && !busy; }
 };
 
-// Source and destination have one each, with the same contents but for `isSource`.
+// Source and destination share one, so that whichever is used first has it carried out for both.
 struct PendingCopy {
-    bool pending = false;
-    bool busy = false;  // being carried out
-    bool isSource = false;
-    D3D10DDI_HRESOURCE partner;
-    bool destroyWhenDone = false;  // the application destroyed the resource meanwhile
+    std::function<void(Device&)> copy;
+    bool busy = false;                                 // being carried out
+    std::vector<std::unique_ptr<Resource>> destroyed;  // by the application, while the copy still needs them
+
+    bool IsWaiting() const { return copy && !busy; }
 };
 
 }  // namespace CORE

@@ -160,7 +160,7 @@ struct alignas(16) Resource {
     std::unique_ptr<AuxRecord> auxRecord;        // exists with a control surface
     std::unique_ptr<DepthAux> depth;             // exists for every depth-stencil resource
     std::unique_ptr<PendingClear> pendingClear;  // exists where a clear may be put off
-    std::unique_ptr<PendingCopy> pendingCopy;    // exists where a copy may be put off
+    std::shared_ptr<PendingCopy> pendingCopy;    // the other resource of the copy has the same
     GpuAllocation resolveSurface;                // what a multisampled back buffer is shown from
     std::unique_ptr<MapState> maps;              // exists once a map could not show the memory itself
     GpuAllocation mapCopy;                       // linear, for subresources that the CPU can't write as they lie
