@@ -9,7 +9,6 @@ namespace CORE {
 namespace {
 
 constexpr size_t kMostSets = 8;
-constexpr uint32_t kCommandReserve = 1024;  // for what ends a batch
 
 constexpr HeapLimits kCommandLimits{
     .firstSize = 0x8000, .maxSize = 0x20000, .keptFree = kKeptFreeCommands, .maxWindow = 0x20000, .growsByHalf = false};

@@ -34,6 +34,9 @@ inline constexpr HeapPlace kHeaps[] = {
     // clang-format on
 };
 
+// Bytes of the command buffer that are kept free for what ends a batch.
+inline constexpr uint32_t kCommandReserve = 1024;
+
 // What heaps hold from the start, and what ends a batch, fits into this.
 inline constexpr uint32_t kHeapOverhead = 4096;
 

@@ -5,6 +5,7 @@
 #include "driver/core/cmdbuf/commands/mi.h"
 #include "driver/core/cmdbuf/commands/pipe_control.h"
 #include "driver/core/cmdbuf/indirect_draws.h"
+#include "driver/core/device/tool_link.h"
 #include "driver/core/memory/gpu_access.h"
 
 #include <immintrin.h>
@@ -18,7 +19,18 @@ bool IsEmpty(const CommandBuffer& commands) {
 
 // --- the end -------------------------------------------------------------------------------------------------------
 
-// Fits into the reserve of the stream.
+// An instrumentation tool waits in its own buffer for the end of the batch's work.
+void EmitMarkForTool(Device& device) {
+    if (!device.tool) return;
+    const ToolLink::Mark mark = device.tool->EndOfBatch();
+    if (!mark.buffer) return;
+    ForceBarrier(device, Barrier::FullCacheFlush);
+    ForceBarrier(device, Barrier::CsStall);
+    ReferenceAllocation(device, *mark.buffer, true);
+    device.commands.stream.Write(
+        MiStoreQword{AddressOf(*mark.buffer, mark.offset), 1, IsGlobalAddress(device, MemoryUsage::FenceStore)});
+}
+
 void EmitEndOfBatch(Device& device) {
     CommandBuffer& commands = device.commands;
     ReturnTo3DPipeline(device);
@@ -28,9 +40,14 @@ void EmitEndOfBatch(Device& device) {
     SwitchPoolsOff(device);
     EndIndirectDraws(device);
     commands.stream.Write(MiStoreQword{AddressOf(commands.markers, BatchDoneMarker), commands.batchFence,
-                                       IsGlobalAddress(device, MemoryUsage::FenceStore)},
-                          MiBatchBufferEnd{});
+                                       IsGlobalAddress(device, MemoryUsage::FenceStore)});
+    EmitMarkForTool(device);
+    commands.stream.Write(MiBatchBufferEnd{});
 }
+static_assert(kPipelineSwitchBytes + 4 * kBarrierBytes +
+                  SizeOf<PipeControl, MiRsControl, BindingTablePoolAlloc, GatherPoolAlloc, PipeControl, MiStoreQword,
+                         MiStoreQword, MiBatchBufferEnd> <=
+              kCommandReserve);
 
 // The GPU waits for a fence or signals it, between two batches.
 template <auto callback>

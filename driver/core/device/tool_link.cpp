@@ -18,6 +18,15 @@ ToolLink::~ToolLink() {
     if (tool_.deviceDestroyed) tool_.deviceDestroyed(static_cast<InstrumentedDevice*>(this));
 }
 
+ToolLink::Mark ToolLink::EndOfBatch() {
+    TrazoBatchRecord record{};
+    if (tool_.batchEnds) tool_.batchEnds(static_cast<InstrumentedDevice*>(this), &record);
+    auto* const buffer = static_cast<GpuAllocation*>(record.buffer);
+    const uint64_t offset = (uint64_t{record.recordSize} + 15) / 16 * 16 + kTrazoBatchDone;
+    if (!buffer || offset + sizeof(uint64_t) > buffer->surfaceSize) return {};
+    return {buffer, offset};
+}
+
 TrazoBuffer ToolLink::AllocateBuffer(uint32_t size) try {
     GpuAllocation buffer;
     if (Failed(CreateInternalAllocation(device_, AllocationKind::DataBlob, size, buffer)) || !buffer) return nullptr;

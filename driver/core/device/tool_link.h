@@ -16,6 +16,13 @@ public:
 
     uint32_t ToolHandle() const { return record_.toolHandle; }
 
+    // Where the batch that ends shall store a 1 for the tool.
+    struct Mark {
+        GpuAllocation* buffer = nullptr;  // null: nowhere
+        uint64_t offset = 0;
+    };
+    Mark EndOfBatch();
+
     TrazoBuffer AllocateBuffer(uint32_t size) override;
     void FreeBuffer(TrazoBuffer buffer) override;
     void* MapBuffer(TrazoBuffer buffer) override;

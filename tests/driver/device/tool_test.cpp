@@ -14,6 +14,7 @@ struct Seen {
 };
 std::vector<Seen> created;
 std::vector<TrazoDevice> destroyed;
+TrazoBatchRecord batchRecord{};
 
 constexpr TrazoToolCallbacks kTool = {
     .deviceCreated =
@@ -21,6 +22,7 @@ constexpr TrazoToolCallbacks kTool = {
             created.push_back({device, *record});
         },
     .deviceDestroyed = [](TrazoDevice device) DDI_CALL { destroyed.push_back(device); },
+    .batchEnds = [](TrazoDevice, TrazoBatchRecord* record) DDI_CALL { *record = batchRecord; },
 };
 
 // It stays attached for the life of the process.
@@ -47,7 +49,17 @@ TEST(InstrumentationTool, SeesDevicesAndUsesTheirMemory) {
             void* bytes = nullptr;
             ASSERT_EQ(driver.allocateBuffer(seen.device, 10000, &buffer), TrazoResult::Done);
             ASSERT_EQ(driver.mapBuffer(seen.device, buffer, &bytes), TrazoResult::Done);
-            std::memset(bytes, 1, 10000);
+            std::memset(bytes, 7, 10000);
+
+            // Behind 24 bytes of its own, the tool finds the end of the batch.
+            batchRecord = {buffer, 24};
+            device.Flush(0, 0);
+            device.Finish();
+            batchRecord = {};
+            uint64_t done = 0;
+            std::memcpy(&done, static_cast<std::byte*>(bytes) + 32 + 136, sizeof done);
+            EXPECT_EQ(done, 1u);
+
             EXPECT_EQ(driver.unmapBuffer(seen.device, buffer), TrazoResult::Done);
             EXPECT_EQ(driver.freeBuffer(seen.device, buffer), TrazoResult::Done);
         }
