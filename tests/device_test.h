@@ -13,6 +13,10 @@
 
 #include <string>
 
+inline void PrintTo(Family family, std::ostream* out) {
+    *out << host::NameOf(family);
+}
+
 // Opens the adapter alone.
 class AdapterTest : public testing::TestWithParam<Family> {
 protected:

@@ -60,6 +60,7 @@ Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress) {
         shape.rowPitch = shape.width * shape.elementBytes;
         return surface;
     }
+    if (surface.format->encoding == Encoding::Block) shape.blockWidth = shape.blockHeight = 4;
     shape.tileMode = static_cast<TileMode>(Bits(state[0], 13, 12));
     shape.verticalAlignment = 2u << Bits(state[0], 17, 16);
     shape.width = Bits(state[2], 13, 0) + 1;

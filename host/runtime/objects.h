@@ -43,6 +43,7 @@ struct View {
     UINT first = 0;
     UINT count = 0;
     UINT flags = 0;
+    D3D10DDIRESOURCE_TYPE dimension{};  // 0: the resource's
 };
 using ShaderResourceView = View<D3D10DDI_HSHADERRESOURCEVIEW>;
 using RenderTargetView = View<D3D10DDI_HRENDERTARGETVIEW>;

@@ -58,10 +58,11 @@ void ShowSecondPlane(const Device& device, const Resource& resource, View& view)
     view.surfaceState.Set<surface::kHeight>((size.TexelHeight + 1) / 2);
 }
 
-// Cubes are arrays of faces: either can be seen as the other.
+// Cubes are arrays of faces, and can be seen so. A buffer's view may come with flags.
 bool IsSeenAs(D3D10DDIRESOURCE_TYPE resource, D3D10DDIRESOURCE_TYPE view) {
-    const auto plain = [](D3D10DDIRESOURCE_TYPE type) {
-        return type == D3D10DDIRESOURCE_TEXTURECUBE ? D3D10DDIRESOURCE_TEXTURE2D : type;
+    const auto plain = [](D3D10DDIRESOURCE_TYPE dimension) {
+        if (dimension == D3D10DDIRESOURCE_TEXTURECUBE) return D3D10DDIRESOURCE_TEXTURE2D;
+        return dimension == D3D11DDIRESOURCE_BUFFEREX ? D3D10DDIRESOURCE_BUFFER : dimension;
     };
     return plain(resource) == plain(view);
 }

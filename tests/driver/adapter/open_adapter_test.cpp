@@ -126,8 +126,13 @@ TEST(OpenAdapters, ServeBothFamiliesAtOnceWhileSessionsListen) {
             platform::DisableProvider(kTracker);
         }
     });
+    const auto deviceSize = [](const host::Adapter& adapter) {
+        const D3D10DDIARG_CALCPRIVATEDEVICESIZE arguments{};
+        return adapter.Functions().pfnCalcPrivateDeviceSize(adapter.Handle(), &arguments);
+    };
     for (int i = 0; i < 50; ++i) {
         const host::Adapter kin9(Family::Kin9), kin11(Family::Kin11);
+        EXPECT_LT(deviceSize(kin9), deviceSize(kin11));
     }
     done = true;
     session.join();

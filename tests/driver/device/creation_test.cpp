@@ -38,6 +38,9 @@ TEST_P(Creation, WorksAtEveryInterfaceVersionAndAlignment) {
         for (const size_t misalignment : {0, 4, 8, 12}) {
             SCOPED_TRACE(testing::Message() << std::hex << lengths.interface << " at 16 n + " << misalignment);
             host::Device device(adapter, {.interface = lengths.interface, .misalignment = misalignment});
+            // The first word belongs to a layer above, which writes it before.
+            EXPECT_EQ(*static_cast<const uint32_t*>(device.tables.hDevice.pDrvPrivate), 0xCDCDCDCD);
+
             const auto* functions = reinterpret_cast<void* const*>(device.tables.functions);
             for (uint32_t slot = lengths.device; slot < kDeviceFunctionCount; ++slot) EXPECT_FALSE(functions[slot]);
 
@@ -47,6 +50,29 @@ TEST_P(Creation, WorksAtEveryInterfaceVersionAndAlignment) {
                 ASSERT_EQ(submissions.size(), 1u);
                 EXPECT_EQ(submissions[0].data.fence, fence);
             }
+        }
+    }
+}
+
+// Each of them changes what a batch begins or ends with.
+TEST_P(Creation, WorksWithEveryFeatureOfAnAdapter) {
+    using namespace adapter_info;
+    constexpr AdapterBit kFeatures[] = {
+        kBindingTablePoolRequired, kHardwareBindingTables, kGatherPool,        kSecondNullSurface,
+        kStartRegister7300,        kStartRegister7300Also, kStartRegister7308, kStartRegister7004Bit6,
+        kNoStartRegister7308,      kDataFlushAroundL3,     kBaseAddressOn3D,   kNeverKeepMapped,
+    };
+    AdapterInfo all = host::DefaultAdapterInfo(GetParam());
+    for (const AdapterBit feature : kFeatures) {
+        AdapterInfo one = host::DefaultAdapterInfo(GetParam());
+        one.Set(feature);
+        all.Set(feature);
+        for (const AdapterInfo& info : {one, all}) {
+            SCOPED_TRACE(testing::Message() << "bit " << int{feature.bit} << " at byte " << feature.byte);
+            host::Adapter special(info);
+            host::Device device(special);
+            for (int flush = 0; flush < 3; ++flush) device.Flush(0, 0);
+            device.Finish();
         }
     }
 }

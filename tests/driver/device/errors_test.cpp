@@ -49,6 +49,7 @@ TEST_P(Errors, AreTracedWithTheirOrigin) {
 // --- device loss ---------------------------------------------------------------------------------------------------
 
 TEST_P(Errors, OfARemovedDeviceReplaceWhatWouldNeedTheGpu) {
+    const auto buffer = device.Create(host::Buffer{.size = 4096, .bind = D3D10_DDI_BIND_VERTEX_BUFFER});
     const D3D11DDI_DEVICEFUNCS before = *device.tables.functions;
     const auto entry = [](const D3D11DDI_DEVICEFUNCS& functions, uint32_t slot) {
         return reinterpret_cast<void* const*>(&functions)[slot];
@@ -70,9 +71,10 @@ TEST_P(Errors, OfARemovedDeviceReplaceWhatWouldNeedTheGpu) {
     EXPECT_EQ(device.dxgi.Present({}), D3DDDIERR_DEVICEREMOVED);
     EXPECT_EQ(device.dxgi.Blt1({}), D3DDDIERR_DEVICEREMOVED);
 
-    // The runtime may still move the table, and destroys the device as ever.
+    // The runtime may still move the table, and destroys everything as ever: nothing may stay behind.
     device.MoveFunctions();
     EXPECT_TRUE(device.Flush(0, 0));
+    device.Destroy(buffer);
     EXPECT_THAT(device.TakeErrors(), IsEmpty());
 }
 

@@ -1,0 +1,72 @@
+#include "tests/device_test.h"
+
+#include <array>
+#include <numeric>
+#include <vector>
+
+namespace {
+
+using host::Texture;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class SharedResources : public DeviceTest {
+protected:
+    host::Device other{adapter};
+};
+ON_BOTH_FAMILIES(SharedResources);
+
+TEST_P(SharedResources, BothDevicesSeeTheSameMemory) {
+    const Texture kTextures[] = {
+        {.width = 32, .height = 16, .bind = D3D10_DDI_BIND_RENDER_TARGET, .misc = D3D10_DDI_RESOURCE_MISC_SHARED},
+        {.width = 32,
+         .height = 32,
+         .bind = D3D10_DDI_BIND_SHADER_RESOURCE,
+         .misc = D3D10_DDI_RESOURCE_MISC_SHARED,
+         .slices = 6,
+         .dimension = D3D10DDIRESOURCE_TEXTURECUBE},
+        {.width = 32,
+         .height = 16,
+         .bind = D3D10_DDI_BIND_PRESENT | D3D11_DDI_BIND_DECODER,
+         .misc = D3D10_DDI_RESOURCE_MISC_SHARED,
+         .slices = 3},
+    };
+    for (const Texture& texture : kTextures) {
+        std::vector<uint32_t> texels(texture.width * texture.height);
+        std::iota(texels.begin(), texels.end(), 7);
+        const D3D10_DDIARG_SUBRESOURCE_UP slice{texels.data(), texture.width * 4};
+        const auto resource = device.Create(texture, std::vector(texture.slices, slice));
+        const auto opened = other.Open(device, resource);
+        ASSERT_THAT(other.TakeErrors(), IsEmpty());
+        device.Destroy(resource);
+        EXPECT_EQ(other.Contents(opened), texels);
+        other.Destroy(opened);
+    }
+}
+
+TEST_P(SharedResources, FailuresLeaveNothingBehind) {
+    const auto resource = device.Create(
+        Texture{.width = 64, .bind = D3D10_DDI_BIND_RENDER_TARGET, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
+    WithEachCallFailing(adapter.kernel, E_OUTOFMEMORY, [&] {
+        const auto opened = other.Open(device, resource);
+        EXPECT_EQ(other.TakeErrors().empty(), opened.pDrvPrivate != nullptr);
+        if (opened.pDrvPrivate) other.Destroy(opened);
+    });
+}
+
+TEST_P(SharedResources, ForeignDataIsRefused) {
+    std::array<void*, 5> memory;
+    const D3D10DDI_HRESOURCE handle{memory.data()};
+    const std::array<uint32_t, 548> garbage{0x4C4D5051, 0, 0xFFFFFFFF};
+    const D3DDDI_OPENALLOCATIONINFO info{0, &garbage, sizeof garbage};
+    const D3D10DDIARG_OPENRESOURCE kCases[] = {{1, &info}, {0, &info}, {0xFFFFFFFF, &info}, {1, nullptr}};
+    for (const auto& open : kCases) {
+        other.OpenResource(&open, handle, nullptr);
+        EXPECT_THAT(other.TakeErrors(), ElementsAre(E_INVALIDARG));
+        EXPECT_EQ(memory[0], nullptr);
+    }
+    other.OpenResource(nullptr, handle, nullptr);
+    EXPECT_THAT(other.TakeErrors(), ElementsAre(kErrNullArgument));
+}
+
+}  // namespace

@@ -1,0 +1,64 @@
+// Sees a resource as the GPU does, which knows nothing but a view's surface state and the memory behind it.
+#pragma once
+
+#define CORE kin9
+#define CORE_FAMILY 9
+#include "driver/core/resources/views.h"
+#include "host/gpu/surface.h"
+#include "tests/host/gpu/gpu_fixture.h"
+
+// The views of both families hold the same fields, so that a test can look into all of them as Kin9's.
+inline const kin9::ShaderResourceView& Look(D3D10DDI_HSHADERRESOURCEVIEW view) {
+    return *kin9::ViewFrom<kin9::ShaderResourceView>(view);
+}
+inline const kin9::RenderTargetView& Look(D3D10DDI_HRENDERTARGETVIEW view) {
+    return *kin9::ViewFrom<kin9::RenderTargetView>(view);
+}
+inline const kin9::DepthStencilView& Look(D3D10DDI_HDEPTHSTENCILVIEW view) {
+    return *kin9::ViewFrom<kin9::DepthStencilView>(view);
+}
+inline const kin9::UnorderedAccessView& Look(D3D11DDI_HUNORDEREDACCESSVIEW view) {
+    return *kin9::ViewFrom<kin9::UnorderedAccessView>(view);
+}
+
+class SeenThrough {
+public:
+    template <class Handle>
+    SeenThrough(Family family, Handle view) : gpu_(family, memory_) {
+        const kin9::View& seen = Look(view);
+        memory_.Add(kState, sizeof seen.surfaceState);
+        memory_.Add(kSurface, seen.memory->surfaceSize);
+        std::ranges::copy_n(seen.memory->cpuAddress, seen.memory->surfaceSize, memory_.From(kSurface).begin());
+
+        kin9::SurfaceState state = seen.surfaceState;
+        state.SetAddress(kSurface + seen.offset);
+        memory_.Put(kState, host::Dwords(state.dwords.begin(), state.dwords.end()));
+        surface = host::ReadSurfaceState(gpu_, kState);
+        firstMip = std::is_same_v<Handle, D3D10DDI_HSHADERRESOURCEVIEW> ? state.Get<kin9::surface::kFirstLevel>()
+                                                                        : surface.mip;
+    }
+
+    // Row by row without gaps. Mips and slices count from the view's first ones.
+    std::vector<std::byte> Texels(uint32_t mip = 0, uint32_t slice = 0) {
+        const host::SurfaceShape& shape = surface.shape;
+        const host::PlacedMip placed = host::Place(shape, firstMip + mip, surface.firstSlice + slice);
+        const std::byte* const memory = memory_.From(surface.address).data();
+        std::vector<std::byte> texels;
+        for (uint32_t y = 0; y < host::MipHeight(shape, firstMip + mip); ++y) {
+            const uint32_t rowBytes = host::MipWidth(shape, firstMip + mip) * shape.elementBytes;
+            placed.Row(y).ForEachRun(0, rowBytes, [&](uint64_t offset, uint32_t, uint32_t count) {
+                texels.insert(texels.end(), memory + offset, memory + offset + count);
+            });
+        }
+        return texels;
+    }
+
+    host::Surface surface;
+    uint32_t firstMip = 0;
+
+private:
+    static constexpr uint64_t kState = host::TestMemory::kData, kSurface = 0x4'1000'0000;
+
+    host::TestMemory memory_;
+    host::GpuContext gpu_;
+};
