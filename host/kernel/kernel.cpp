@@ -58,6 +58,16 @@ uint32_t Kernel::CancelFailures() {
     return state_.failures.Cancel();
 }
 
+void Kernel::KeepCalls() {
+    const std::scoped_lock lock(state_.mutex);
+    state_.keepCalls = true;
+}
+
+std::vector<std::string_view> Kernel::TakeCalls() {
+    const std::scoped_lock lock(state_.mutex);
+    return std::exchange(state_.calls, {});
+}
+
 void Kernel::KeepSubmissions() {
     const std::scoped_lock lock(state_.mutex);
     state_.keepSubmissions = true;

@@ -8,6 +8,7 @@
 #include "host/kernel/kernel_state.h"
 
 #include <cstdint>
+#include <string_view>
 #include <vector>
 
 namespace host {
@@ -35,6 +36,10 @@ public:
     void FailAnyCall(uint32_t nth, HRESULT result);
     // Returns how many planned failures have not struck.
     uint32_t CancelFailures();
+
+    // Notes the name of every callback from now on, for TakeCalls.
+    void KeepCalls();
+    std::vector<std::string_view> TakeCalls();
 
     // Keeps every batch from now on, for TakeSubmissions.
     void KeepSubmissions();

@@ -24,6 +24,7 @@ struct KernelEntry {
         KernelDevice* device = Find(NameOf(name), hDevice, arguments);
         if (!device) return E_INVALIDARG;
         const std::scoped_lock lock(device->state_.mutex);
+        device->state_.NoteCall(NameOf(name));
         const HRESULT planned = device->state_.failures.Count(name);
         if (Failed(planned)) return planned;
         if (device->scheduler_.IsRemoved() && !WorksAfterRemoval(name)) return D3DDDIERR_DEVICEREMOVED;
@@ -58,6 +59,7 @@ struct KernelEntry {
         for (const D3DKMT_HANDLE source : present.sources) {
             if (!device.memory_.Find(source)) return RefuseArgument("what is presented is no allocation");
         }
+        device.state_.NoteCall("pfnPresentCb");
         present.batchesBefore = device.scheduler_.LastBatch();
         device.presents_.push_back(std::move(present));
         return device.presentResult_;

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace host {
@@ -51,6 +52,13 @@ struct KernelState {
     Pace pagingPace = Pace::Mixed;
     bool discardOffered = false;
     EscapeHandler escapeHandler;
+
+    bool keepCalls = false;
+    std::vector<std::string_view> calls;
+
+    void NoteCall(std::string_view callback) {
+        if (keepCalls) calls.push_back(callback);
+    }
 
     bool keepSubmissions = false;
     std::vector<Submission> submissions;

@@ -118,13 +118,13 @@ void ResendState(Device& device, StateGroup group) {
 
 // --- the kernel driver ---------------------------------------------------------------------------------------------
 
-HRESULT SendEscape(Device& device, uint32_t flags, void* data, uint32_t size) {
+HRESULT SendEscape(Device& device, uint32_t flags, void* data, uint32_t size, D3DKMT_HANDLE hContext) {
     const RuntimeLink& runtime = device.runtime;
     D3DDDICB_ESCAPE escape{.hDevice = runtime.hRTDevice,
                            .Flags = flags,
                            .pPrivateDriverData = data,
                            .PrivateDriverDataSize = size,
-                           .hContext = 0};
+                           .hContext = hContext};
     return runtime.kernel.pfnEscapeCb(runtime.hRTAdapter, &escape);
 }
 

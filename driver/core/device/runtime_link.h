@@ -30,6 +30,6 @@ struct RuntimeLink {
 void ResendState(Device& device, StateGroup group);
 
 // Sends private data to the kernel driver, which answers in place.
-HRESULT SendEscape(Device& device, uint32_t flags, void* data, uint32_t size);
+HRESULT SendEscape(Device& device, uint32_t flags, void* data, uint32_t size, D3DKMT_HANDLE hContext = 0);
 
 }  // namespace CORE

@@ -1,4 +1,5 @@
 // Clears of render targets, judged by the pixels that the GPU left.
+#include "host/runtime/swap_chain.h"
 #include "tests/device_test.h"
 
 #include <algorithm>
@@ -199,6 +200,23 @@ TEST_P(TargetClears, WaitUntilTheirResourceIsUsed) {
     const auto texels = device.Contents(target);
     EXPECT_EQ(std::ranges::count(texels, kGreenTexel), 32);
     EXPECT_EQ(std::ranges::count(texels, kRedTexel), 32);
+}
+
+// With the setting, the first write to a shown surface waits until the display has left it.
+TEST_P(TargetClears, WaitForTheFlipOfAShownTarget) {
+    AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+    info.Set(adapter_info::kFlipWaits);
+    host::Adapter waiting(info);
+    host::Device other(waiting);
+    host::SwapChain chain(other, 8, 8);
+    EXPECT_EQ(chain.Present(), S_OK);
+
+    waiting.kernel.KeepSubmissions();
+    for (int i = 0; i < 2; ++i) Clear(other, {chain.BackBuffer()}, kGreen, {{0, 0, 4, 4}});
+    other.Finish();
+    const auto batches = waiting.kernel.TakeSubmissions();
+    ASSERT_EQ(batches.size(), 1u);
+    EXPECT_EQ(std::ranges::count(batches[0].dwords, GetParam() == Family::Kin9 ? 0x01800000u : 0x0200003Cu), 1);
 }
 
 TEST_P(TargetClears, RefuseViewsOfOtherKinds) {

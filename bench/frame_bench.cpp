@@ -1,0 +1,72 @@
+// What the driver needs for a clear and for a frame, against copying the bytes that it submits for them.
+#include "bench/ratio.h"
+#include "host/runtime/swap_chain.h"
+
+#include <array>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+constexpr std::array kColor = {0.2f, 0.4f, 0.6f, 1.0f};
+constexpr D3D10_DDI_RECT kPart = {8, 8, 56, 56};  // a clear of the whole buffer could wait
+
+// A swap chain whose batches nobody runs.
+struct Scene {
+    explicit Scene(Family family) : adapter(family) {}
+
+    host::Adapter adapter;
+    host::Device device{adapter};
+    host::SwapChain chain{device, 64, 64};
+    D3D10DDI_HRENDERTARGETVIEW view = device.Create(host::RenderTargetView{chain.BackBuffer()});
+
+    void Clear() { device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, kColor.data(), &kPart, 1); }
+
+    // Bytes of commands in all batches that the steps lead to.
+    template <class Steps>
+    size_t SubmittedBy(Steps steps) {
+        adapter.kernel.KeepSubmissions();
+        device.Finish();
+        adapter.kernel.TakeSubmissions();
+        steps();
+        device.Finish();
+        size_t bytes = 0;
+        for (const host::Submission& batch : adapter.kernel.TakeSubmissions()) bytes += batch.dwords.size() * 4;
+        return bytes;
+    }
+};
+
+template <class Work>
+void CompareWithCopy(benchmark::State& state, Scene& scene, size_t bytes, Work work) {
+    const std::vector<std::byte> source(bytes);
+    std::vector<std::byte> copy(bytes);
+    scene.adapter.kernel.SkipBatches();
+    CompareWithLimit(state, work, [&] { std::memcpy(copy.data(), source.data(), bytes); });
+    state.SetBytesProcessed(state.iterations() * bytes);
+}
+
+void Clear(benchmark::State& state, Family family) {
+    constexpr size_t kClears = 16;
+    Scene scene(family);
+    const size_t one = scene.SubmittedBy([&] { scene.Clear(); });
+    const size_t several = scene.SubmittedBy([&] {
+        for (size_t i = 0; i <= kClears; ++i) scene.Clear();
+    });
+    CompareWithCopy(state, scene, (several - one) / kClears, [&] { scene.Clear(); });
+}
+BENCHMARK_CAPTURE(Clear, Kin9, Family::Kin9)->UseManualTime();
+BENCHMARK_CAPTURE(Clear, Kin11, Family::Kin11)->UseManualTime();
+
+void ClearAndPresent(benchmark::State& state, Family family) {
+    Scene scene(family);
+    const auto frame = [&] {
+        scene.Clear();
+        scene.chain.Present();
+        scene.device.kernel.TakePresents();
+    };
+    CompareWithCopy(state, scene, scene.SubmittedBy(frame), frame);
+}
+BENCHMARK_CAPTURE(ClearAndPresent, Kin9, Family::Kin9)->UseManualTime();
+BENCHMARK_CAPTURE(ClearAndPresent, Kin11, Family::Kin11)->UseManualTime();
+
+}  // namespace

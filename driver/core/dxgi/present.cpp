@@ -1,0 +1,102 @@
+// Shows finished surfaces. The driver copies nothing: it does what is still owed to them, submits the batch that drew
+// them, and hands their memory to DXGI.
+#include "driver/core/device/entry_points.h"
+#include "driver/core/draw/call_recorder.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/queries/predication.h"
+#include "driver/core/resources/resource.h"
+
+#include <span>
+
+namespace CORE {
+namespace {
+
+using PresentSurface = DXGI_DDI_PRESENT_SURFACE;
+
+struct PresentRequest {
+    std::span<const PresentSurface> surfaces;  // the last one is shown
+    D3D10DDI_HRESOURCE hDestination;
+    void* dxgiContext;
+    UINT flags;
+};
+
+HRESULT PrepareForDisplay(Device& device, std::span<const PresentSurface> surfaces) {
+    const ScopedPredicationOff predicationOff(device);
+    for (const PresentSurface& surface : surfaces) {
+        Resource* const resource = ResourceFrom(surface.hSurface);
+        if (!resource) continue;
+        if (resource->desc.sampleCount > 1) return E_INVALIDARG;  // there is nothing that the display could read
+        PrepareResourceForUse(device, *resource);
+    }
+    return S_OK;
+}
+
+// The kernel driver keeps for each shown surface whether its flips wait for the display.
+void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait) {
+    constexpr size_t kWithoutWaitByte = 352, kAllocationByte = 356;
+    if (!memory.isPrimary || std::exchange(memory.flipsWithoutWait, withoutWait) == withoutWait) return;
+    EscapeBlock notice{.code = EscapeCode::NoWaitFlip};
+    notice.Set(kWithoutWaitByte, withoutWait);
+    notice.Set(kAllocationByte, memory.hAllocation);
+    SendEscape(device, 0, &notice, sizeof notice);
+}
+
+// What fails here is reported, and the frame before is shown again.
+void SubmitForPresent(Device& device) {
+    ReplayRecordedCalls(device, RecorderMemory::Release);
+    if (const HRESULT hr = FlushCommandBuffer(device); Failed(hr)) ReportError(device, hr, ErrorSite::Present);
+    device.modes.flipWaitArmed = true;
+}
+
+HRESULT Show(Device& device, const PresentRequest& request) {
+    if (const HRESULT hr = PrepareForDisplay(device, request.surfaces); Failed(hr)) return hr;
+
+    const PresentSurface shown = request.surfaces.empty() ? PresentSurface{} : request.surfaces.back();
+    Resource* const source = ResourceFrom(shown.hSurface);
+    Resource* const destination = ResourceFrom(request.hDestination);
+    GpuAllocation* const memory = source ? &source->AllocationOf(shown.SubResourceIndex) : nullptr;
+    if (memory) AnnounceFlip(device, *memory, request.flags & kPresentFlipWithNoWait);
+    SubmitForPresent(device);
+
+    // Both have to be there when the present runs, though no batch may have used them lately.
+    if (memory) ReferenceAllocation(device, *memory, false);
+    if (destination) ReferenceAllocation(device, destination->main, true);
+    if (const HRESULT hr = WaitForPaging(device); Failed(hr)) return hr;
+
+    DXGIDDICB_PRESENT present{.hSrcAllocation = memory ? memory->hAllocation : 0,
+                              .hDstAllocation = destination ? destination->main.hAllocation : 0,
+                              .pDXGIContext = request.dxgiContext,
+                              .hContext = device.hContext};
+    return device.runtime.dxgi.pfnPresentCb(device.runtime.hRTDevice, &present);
+}
+
+}  // namespace
+
+HRESULT DDI_CALL Present(DXGI_DDI_ARG_PRESENT* arguments) {
+    if (!arguments) return S_OK;
+    const PresentSurface surface{arguments->hSurfaceToPresent, arguments->SrcSubResourceIndex};
+    return Show(DeviceFrom(arguments->hDevice),
+                {{&surface, 1}, arguments->hDstResource, arguments->pDXGIContext, arguments->Flags});
+}
+
+HRESULT DDI_CALL Present1(DXGI_DDI_ARG_PRESENT1* arguments) {
+    if (!arguments) return S_OK;
+    if (!arguments->phSurfacesToPresent || arguments->SurfacesToPresent == 0) return E_INVALIDARG;
+    return Show(DeviceFrom(arguments->hDevice), {{arguments->phSurfacesToPresent, arguments->SurfacesToPresent},
+                                                 arguments->hDstResource,
+                                                 arguments->pDXGIContext,
+                                                 arguments->Flags});
+}
+
+HRESULT DDI_CALL CheckPresentDurationSupport(DXGI_DDI_ARG_CHECKPRESENTDURATIONSUPPORT* arguments) {
+    PresentDurationQuery query{.vidPnTargetId = arguments->VidPnTargetId,
+                               .desiredDuration = arguments->DesiredPresentDuration};
+    Device& device = DeviceFrom(arguments->hDevice);
+    const HRESULT hr = SendEscape(device, 0, &query, sizeof query, device.hContext);
+    const bool answered = Succeeded(hr);
+    arguments->ClosestSmallerDuration = answered ? query.closestSmaller : 0;
+    arguments->ClosestLargerDuration = answered ? query.closestLarger : 0;
+    return answered ? hr : S_OK;
+}
+
+}  // namespace CORE

@@ -1,0 +1,171 @@
+// Presentation as DXGI asks for it: what is shown, in which order, and which buffer comes next.
+#include "host/runtime/swap_chain.h"
+#include "tests/device_test.h"
+
+#include <algorithm>
+#include <array>
+#include <string_view>
+#include <vector>
+
+namespace {
+
+using testing::ElementsAre;
+
+constexpr std::array kRed = {1.0f, 0.0f, 0.0f, 1.0f}, kGreen = {0.0f, 1.0f, 0.0f, 1.0f};
+constexpr uint32_t kRedTexel = 0xFF0000FF, kGreenTexel = 0xFF00FF00;
+
+class Presentation : public DeviceTest {};
+ON_BOTH_FAMILIES(Presentation);
+
+TEST_P(Presentation, ShowsWhatWasDrawn) {
+    host::SwapChain chain(device, 40, 30);
+    const auto view = device.Create(host::RenderTargetView{chain.BackBuffer()});  // follows the buffers
+    for (const auto& color : {kRed, kGreen}) {
+        device.ClearRenderTargetView(view, color.data());
+        EXPECT_EQ(chain.Present(), S_OK);
+    }
+    device.Finish();
+    EXPECT_THAT(device.Contents(chain.BackBuffer()), testing::Each(kRedTexel));
+    EXPECT_EQ(chain.Present(), S_OK);
+    EXPECT_THAT(device.Contents(chain.BackBuffer()), testing::Each(kGreenTexel));
+
+    const auto presents = device.kernel.TakePresents();
+    ASSERT_EQ(presents.size(), 3u);
+    EXPECT_NE(presents[0].sources, presents[1].sources);
+    EXPECT_EQ(presents[0].sources, presents[2].sources);
+    EXPECT_EQ(presents[0].destination, 0u);
+    EXPECT_EQ(presents[0].dxgiContext, &chain);
+    EXPECT_LT(presents[0].batchesBefore, presents[1].batchesBefore);
+}
+
+// The batch first; then the GPU waits for the shown memory, which no batch has used yet; then DXGI has it.
+TEST_P(Presentation, KeepsTheOrder) {
+    adapter.kernel.SetPagingPace(host::Pace::Late);
+    host::SwapChain chain(device, 40, 30);
+    device.Finish();
+    const auto other = device.Create(host::Texture{.width = 4, .height = 4, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+    const D3D10_DDI_RECT part{0, 0, 2, 2};
+    device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, device.Create(host::RenderTargetView{other}).pDrvPrivate,
+                     kRed.data(), &part, 1);
+
+    adapter.kernel.KeepCalls();
+    EXPECT_EQ(chain.Present(), S_OK);
+    auto calls = adapter.kernel.TakeCalls();
+    std::erase_if(calls, [](std::string_view call) {
+        return call != "pfnSubmitCommandCb" && call != "pfnPresentCb" &&
+               call != "pfnWaitForSynchronizationObjectFromGpuCb";
+    });
+    EXPECT_THAT(calls, ElementsAre("pfnWaitForSynchronizationObjectFromGpuCb", "pfnSubmitCommandCb",
+                                   "pfnWaitForSynchronizationObjectFromGpuCb", "pfnPresentCb"));
+}
+
+TEST_P(Presentation, PassesOnWhatDxgiAnswers) {
+    host::SwapChain chain(device, 8, 8);
+    device.kernel.SetPresentResult(E_FAIL);
+    EXPECT_EQ(chain.Present(), E_FAIL);
+    EXPECT_THAT(device.TakeErrors(), testing::IsEmpty());
+}
+
+TEST_P(Presentation, ShowsTheLastOfSeveralSurfaces) {
+    host::SwapChain one(device, 8, 8), other(device, 8, 8);
+    const DXGI_DDI_PRESENT_SURFACE surfaces[] = {{one.BackBuffer(), 0}, {{}, 0}, {other.BackBuffer(), 0}};
+    EXPECT_EQ(device.dxgi.Present1({.phSurfacesToPresent = surfaces, .SurfacesToPresent = 3}), S_OK);
+    EXPECT_EQ(device.dxgi.Present1({.phSurfacesToPresent = surfaces, .SurfacesToPresent = 1}), S_OK);
+    const auto presents = device.kernel.TakePresents();
+    ASSERT_EQ(presents.size(), 2u);
+    EXPECT_NE(presents[0].sources, presents[1].sources);
+}
+
+TEST_P(Presentation, RefusesWhatTheDisplayCantRead) {
+    const auto multisampled = device.Create(host::Texture{
+        .width = 8, .height = 8, .bind = D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT, .samples = 4});
+    EXPECT_EQ(device.dxgi.Present({.hSurfaceToPresent = multisampled}), E_INVALIDARG);
+    EXPECT_EQ(device.dxgi.Present1({}), E_INVALIDARG);
+    EXPECT_THAT(device.kernel.TakePresents(), testing::IsEmpty());
+}
+
+// The kernel driver hears of flips without waiting when that changes, for each buffer.
+TEST_P(Presentation, AnnouncesFlipsWithoutWaitingOnce) {
+    std::vector<uint8_t> notices;
+    adapter.kernel.OnEscape([&](std::span<std::byte> data) {
+        EscapeBlock block;
+        std::memcpy(static_cast<void*>(&block), data.data(), std::min(data.size(), sizeof block));
+        if (block.code == EscapeCode::NoWaitFlip) notices.push_back(block.Get<uint8_t>(352));
+        return S_OK;
+    });
+    host::SwapChain chain(device, 8, 8, DXGI_FORMAT_R8G8B8A8_UNORM, 1);
+    for (const UINT flags :
+         {kPresentFlip, kPresentFlip | kPresentFlipWithNoWait, kPresentFlip | kPresentFlipWithNoWait, kPresentFlip})
+        EXPECT_EQ(chain.Present(flags), S_OK);
+    EXPECT_THAT(notices, ElementsAre(1, 0));
+}
+
+TEST_P(Presentation, RotatesBuffersWithWhatWasDrawn) {
+    std::vector<D3D10DDI_HRESOURCE> buffers;
+    for (int i = 0; i < 3; ++i) {
+        buffers.push_back(device.Create(host::Texture{.bind = D3D10_DDI_BIND_RENDER_TARGET}));
+        const std::array color = {static_cast<float>(i) / 255, 0.0f, 0.0f, 0.0f};
+        device.ClearRenderTargetView(device.Create(host::RenderTargetView{buffers[i]}), color.data());
+    }
+    const auto contents = [&] {
+        device.Finish();
+        std::vector<uint32_t> texels;
+        for (const D3D10DDI_HRESOURCE buffer : buffers) texels.push_back(device.Contents(buffer)[0]);
+        return texels;
+    };
+    EXPECT_EQ(device.Rotate(std::span(buffers).first(1)), S_OK);
+    EXPECT_EQ(device.Rotate(buffers), S_OK);
+    EXPECT_THAT(contents(), ElementsAre(1, 2, 0));
+    const D3D10DDI_HRESOURCE withNull[] = {buffers[0], {}};
+    EXPECT_EQ(device.dxgi.RotateResourceIdentities({.phResources = withNull, .Resources = 2}), E_INVALIDARG);
+    EXPECT_THAT(contents(), ElementsAre(1, 2, 0));
+}
+
+TEST_P(Presentation, AnswersWhatDxgiAsksOfDisplays) {
+    DXGI_DDI_GAMMA_CONTROL_CAPS gamma{};
+    EXPECT_EQ(device.dxgi.GetGammaCaps({.pGammaCapabilities = &gamma}), S_OK);
+    EXPECT_EQ(gamma.NumGammaControlPoints, 256u);
+    EXPECT_EQ(gamma.ControlPointPositions[127], 127 / 255.0f);
+    EXPECT_EQ(gamma.ControlPointPositions[255], 1);
+
+    host::SwapChain chain(device, 8, 8);
+    EXPECT_EQ(device.dxgi.SetDisplayMode({.hResource = chain.BackBuffer()}), S_OK);
+    EXPECT_EQ(device.dxgi.SetDisplayMode({}), E_INVALIDARG);
+
+    DXGI_DDI_ARG_CHECKPRESENTDURATIONSUPPORT duration{.DesiredPresentDuration = 100};
+    adapter.kernel.OnEscape([](std::span<std::byte> data) {
+        const std::array<uint32_t, 2> answer = {90, 110};
+        std::memcpy(&data[24], answer.data(), sizeof answer);
+        return S_OK;
+    });
+    EXPECT_EQ(device.dxgi.CheckPresentDurationSupport(duration), S_OK);
+    EXPECT_EQ(duration.ClosestLargerDuration, 110u);
+    adapter.kernel.OnEscape([](std::span<std::byte>) { return E_FAIL; });
+    EXPECT_EQ(device.dxgi.CheckPresentDurationSupport(duration), S_OK);
+    EXPECT_EQ(duration.ClosestLargerDuration, 0u);
+}
+
+// Another device sees what this one drew.
+TEST_P(Presentation, HandsSharedResourcesOver) {
+    const auto shared = device.Create(host::Texture{
+        .width = 8, .height = 8, .bind = D3D10_DDI_BIND_RENDER_TARGET, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
+    const auto view = device.Create(host::RenderTargetView{shared});
+    adapter.kernel.KeepCalls();
+    const auto submits = [&] { return std::ranges::count(adapter.kernel.TakeCalls(), "pfnSubmitCommandCb"); };
+
+    device.ClearRenderTargetView(view, kRed.data());
+    EXPECT_EQ(device.dxgi.ResolveSharedResource({.hResource = shared}), S_OK);
+    EXPECT_EQ(submits(), 1);
+    EXPECT_EQ(device.dxgi.ResolveSharedResource({.hResource = shared}), S_OK);
+    EXPECT_EQ(submits(), 0);
+
+    device.ClearRenderTargetView(view, kGreen.data());
+    EXPECT_EQ(device.ReleaseResource(&shared, 5), S_OK);
+    EXPECT_EQ(submits(), 1);
+    EXPECT_EQ(device.AcquireResource(&shared, 5), S_OK);
+    EXPECT_EQ(submits(), 0);
+    device.Finish();
+    EXPECT_THAT(device.Contents(shared), testing::Each(kGreenTexel));
+}
+
+}  // namespace
