@@ -56,9 +56,14 @@ void MakeResident(Device& device, GpuAllocation& allocation) {
     ReportError(device, D3DDDIERR_DEVICEREMOVED, ErrorSite::AllocationReference);
 }
 
+// The kernel driver takes only so many of a batch. It ends with the next request for room, while those of one more draw
+// still fit.
 void NotePrimary(CommandBuffer& commands, const GpuAllocation& allocation) {
-    if (commands.writtenPrimaryCount < commands.writtenPrimaries.size())
-        commands.writtenPrimaries[commands.writtenPrimaryCount++] = allocation.hAllocation;
+    constexpr uint32_t kMostOfADraw = 8;
+    constexpr uint32_t kEnough = kMaxWrittenPrimaries - kMostOfADraw;
+    if (commands.writtenPrimaryCount == kMaxWrittenPrimaries) return;
+    commands.writtenPrimaries[commands.writtenPrimaryCount++] = allocation.hAllocation;
+    if (commands.writtenPrimaryCount > kEnough) commands.referencedBytes = commands.batchMemoryBudget;
 }
 
 }  // namespace

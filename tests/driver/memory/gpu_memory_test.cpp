@@ -2,6 +2,7 @@
 #define CORE kin9
 #define CORE_FAMILY 9
 #include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/space.h"
 #include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/memory/offers.h"
@@ -140,6 +141,23 @@ TEST_F(GpuMemoryTest, IsNotReusedWhileTheGpuMayUseIt) {
     EXPECT_EQ(ValueIn(memory), 1u);
     EXPECT_TRUE(old);
     EXPECT_EQ(device.kernel.Held(), before) << "nothing was allocated or locked";
+}
+
+TEST_F(GpuMemoryTest, IsNamedWhenItIsShownAndABatchWritesIt) {
+    adapter.kernel.KeepSubmissions();
+    std::vector<GpuAllocation> shown(20);
+    std::vector<D3DKMT_HANDLE> handles, named;
+    for (GpuAllocation& one : shown) {
+        one = Allocate();
+        one.isPrimary = true;
+        handles.push_back(one.hAllocation);
+        EXPECT_EQ(EnsureSpace(core, {}), S_OK);
+        WriteByGpu(one, 1);
+    }
+    device.Finish();
+    for (const host::Submission& batch : adapter.kernel.TakeSubmissions())
+        named.insert(named.end(), batch.writtenPrimaries.begin(), batch.writtenPrimaries.end());
+    EXPECT_EQ(named, handles);
 }
 
 // --- release -------------------------------------------------------------------------------------------------------
