@@ -119,8 +119,8 @@ inline constexpr AdapterBit kInterface2C{kInterfaceWord, 14};
 
 // --- workarounds -------------------------------------------------------------------------------------------------
 inline constexpr AdapterBit kTieredAdapter{788, 12};
-inline constexpr AdapterBit kModeZero{792, 20};
-inline constexpr AdapterBit kModeOne{792, 21};
+inline constexpr AdapterBit kOwnGpuAddresses{792, 20};  // stronger than the next one
+inline constexpr AdapterBit kCpuAddressesForGpu{792, 21};
 inline constexpr AdapterBit kNeverKeepMapped{796, 31};  // the CPU's mappings of memory
 inline constexpr AdapterBit kL3ComputeBit9Off{800, 10};
 inline constexpr AdapterBit kDataFlushAroundL3{828, 0};

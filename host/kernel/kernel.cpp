@@ -19,6 +19,11 @@ const D3DDDI_ADAPTERCALLBACKS Kernel::kAdapterCallbacks = {
     .pfnQueryAdapterInfoCb2 = [](RuntimeHandle, void*) DDI_CALL { return E_NOTIMPL; },
 };
 
+Kernel::Kernel(const AdapterInfo& adapterInfo) : info(adapterInfo) {
+    state_.gpuUsesCpuAddresses =
+        info.Has(adapter_info::kCpuAddressesForGpu) && !info.Has(adapter_info::kOwnGpuAddresses);
+}
+
 HRESULT Kernel::AnswerAdapterInfo(const D3DDDICB_QUERYADAPTERINFO& query) const {
     if (!query.pPrivateDriverData || query.PrivateDriverDataSize != AdapterInfo::kQueriedSize) return E_INVALIDARG;
     AdapterInfo request;

@@ -15,7 +15,7 @@ namespace host {
 
 class Kernel : public HandedOut<Kernel> {
 public:
-    explicit Kernel(const AdapterInfo& adapterInfo) : info(adapterInfo) {}
+    explicit Kernel(const AdapterInfo& adapterInfo);
 
     const AdapterInfo info;
 

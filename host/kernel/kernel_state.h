@@ -45,6 +45,7 @@ using EscapeHandler = std::function<HRESULT(std::span<std::byte> privateData)>;
 struct KernelState {
     std::mutex mutex;  // a callback runs whole
     D3DKMT_HANDLE lastHandle = 0x40000000;
+    bool gpuUsesCpuAddresses = false;
 
     PlannedFailures failures;
     Pace gpuPace = Pace::AtOnce;

@@ -31,12 +31,13 @@ Storage::~Storage() {
 std::optional<uint64_t> AddressSpace::FindRoom(uint64_t from, const Request& request) const {
     const uint64_t end = request.maximum ? std::min(request.maximum, kEnd) : kEnd;
     const auto behind = [&](const auto& mapping) {
-        return AlignUp(mapping.first + mapping.second.size + kGap, request.alignment);
+        return AlignUp(mapping.first + mapping.second.size + request.distance, request.alignment);
     };
     uint64_t address = AlignUp(from, request.alignment);
     auto next = mappings_.upper_bound(address);
     if (next != mappings_.begin()) address = std::max(address, behind(*std::prev(next)));
-    for (; next != mappings_.end() && next->first < address + request.size + kGap; ++next) address = behind(*next);
+    for (; next != mappings_.end() && next->first < address + request.size + request.distance; ++next)
+        address = behind(*next);
     return address <= end && end - address >= request.size ? std::optional(address) : std::nullopt;
 }
 

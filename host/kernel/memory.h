@@ -98,6 +98,7 @@ public:
         uint64_t size = 0;
         uint64_t offset = 0;  // into the backing
         uint64_t alignment = kGap;
+        uint64_t distance = kGap;  // from other mappings
     };
 
     // Nothing when the range has no room for it.

@@ -109,7 +109,17 @@ HRESULT MemoryManager::Lock2(D3DDDICB_LOCK2& arguments) {
         if (allocation.offered) ReportFault("the CPU locks an allocation that is on offer");
         ++allocation.locks;
         arguments.pData = allocation.storage->bytes.data();
+        if (state_.gpuUsesCpuAddresses && allocation.addresses.empty()) MapAtCpuAddress(arguments.hAllocation);
     });
+}
+
+void MemoryManager::MapAtCpuAddress(D3DKMT_HANDLE handle) {
+    const auto allocation = Find(handle);
+    const auto bytes = allocation->storage->bytes;
+    addresses_.Map(allocation, {.address = reinterpret_cast<uintptr_t>(bytes.data()),
+                                .size = bytes.size(),
+                                .alignment = kPageSize,
+                                .distance = 0});
 }
 
 HRESULT MemoryManager::Unlock2(const D3DDDICB_UNLOCK2& arguments) {

@@ -62,6 +62,7 @@ private:
     template <class Step>
     HRESULT ForEach(uint32_t count, const D3DKMT_HANDLE* handles, Step step);
     D3DKMT_HANDLE Add(std::shared_ptr<Storage> storage, RuntimeHandle resource, UINT flags);
+    void MapAtCpuAddress(D3DKMT_HANDLE handle);
     HRESULT Reclaim(D3DDDICB_RECLAIMALLOCATIONS2& arguments, bool tellsDecommitted);
     HRESULT Reclaim(uint32_t count, const D3DKMT_HANDLE* handles, BOOL* results, bool tellsDecommitted);
     HRESULT Page(D3DKMT_HANDLE pagingQueue, PagingPoint& point, UINT64& fenceValue);

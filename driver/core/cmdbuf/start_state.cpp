@@ -21,11 +21,11 @@ StateBaseAddress HeapBases(const Device& device) {
         return StateBase{address, MemoryControl(device, usage), true};
     };
     return {
-        .general = base(kGeneralStateBase, MemoryUsage::Scratch),
+        .general = base(device.memory.generalStateBase, MemoryUsage::Scratch),
         .surfaceState = base(commands.surfaceHeap.Address(), MemoryUsage::SurfaceStateHeap),
         .dynamicState = base(commands.dynamicHeap.Address(), MemoryUsage::DynamicStateHeap),
         .indirectObject = base(commands.dynamicHeap.Address(), MemoryUsage::IndirectObjects),
-        .instruction = base(kInstructionBase, MemoryUsage::InstructionHeap),
+        .instruction = base(device.memory.instructionBase, MemoryUsage::InstructionHeap),
         .statelessMemoryControl = MemoryControl(device, MemoryUsage::StatelessAccess),
         .generalSize = kRangeSize,
         .dynamicStateSize = commands.dynamicHeap.size,

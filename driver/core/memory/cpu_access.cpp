@@ -43,7 +43,8 @@ HRESULT LockAllocationForCpu(Device& device, LockFlags flags, GpuAllocation& all
 }
 
 HRESULT UnlockAllocation(Device& device, GpuAllocation& allocation, bool force) {
-    if (!allocation.cpuAddress || !allocation.hAllocation || allocation.systemMemory) return S_OK;
+    if (!allocation.cpuAddress || !allocation.hAllocation) return S_OK;
+    if (allocation.systemMemory || device.memory.isAtCpuAddresses) return S_OK;
     if (!force && StaysMapped(device, allocation)) return S_OK;
     allocation.cpuAddress = nullptr;
     const D3DDDICB_UNLOCK2 arguments{.hAllocation = allocation.hAllocation};

@@ -44,8 +44,17 @@ const AddressRange& RangeFor(const SurfaceLayout& layout) {
     }
 }
 
+// The mapping lasts as long as the memory.
+HRESULT UseCpuAddress(Device& device, GpuAllocation& allocation) {
+    allocation.cpuAddress = nullptr;
+    const HRESULT hr = LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, allocation);
+    allocation.gpuAddress = reinterpret_cast<uintptr_t>(allocation.cpuAddress);
+    return hr;
+}
+
 // The address is valid at once; the GPU may use it when the paging queue has reached the fence.
 HRESULT MapGpuAddress(Device& device, GpuAllocation& allocation) {
+    if (device.memory.isAtCpuAddresses) return UseCpuAddress(device, allocation);
     const SurfaceLayout& layout = *allocation.layout;
     const AddressRange& range = RangeFor(layout);
     const bool isInternal = layout.request.flags.Has(LayoutFlag::DriverBuffer);

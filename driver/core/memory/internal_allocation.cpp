@@ -1,5 +1,6 @@
 // The buffers that the driver allocates for itself: what each kind asks of the surface-layout library.
 #include "driver/common/copy.h"
+#include "driver/common/round_up.h"
 #include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_allocation.h"
 
@@ -41,10 +42,14 @@ const KindTraits& TraitsOf(AllocationKind kind) {
     return *std::ranges::find(kKinds, kind, &KindTraits::kind);
 }
 
-LayoutRequest RequestFor(const KindTraits& traits, uint64_t size, void* systemMemory) {
+LayoutRequest RequestFor(const Device& device, const KindTraits& traits, uint64_t size, void* systemMemory) {
     LayoutRequest request{.flags = traits.flags, .usage = traits.usage, .width = size};
     request.flags.Set(Linear);
     request.flags.Set(DriverBuffer);
+    if (device.memory.isAtCpuAddresses) {
+        request.flags.Set(LocalMemory, false);
+        request.flags.Set(CpuCached);
+    }
     if (systemMemory) {
         request.flags.Set(LocalMemory, false);
         request.flags.Set(ExistingMemory);
@@ -69,7 +74,7 @@ HRESULT CreateInternalAllocation(Device& device, AllocationKind kind, uint64_t s
     if (size == 0) return S_OK;
     if (size > UINT32_MAX - kPage) return E_OUTOFMEMORY;
     const KindTraits& traits = TraitsOf(kind);
-    const uint64_t rounded = (size + traits.tail + kPage - 1) / kPage * kPage;
+    const uint64_t rounded = RoundUp(size + traits.tail, kPage);
 
     GpuAllocation created;
     if (kFamily == Family::Kin9 && source == MemorySource::SystemMemory) {
@@ -77,7 +82,8 @@ HRESULT CreateInternalAllocation(Device& device, AllocationKind kind, uint64_t s
         if (!created.systemMemory) return E_OUTOFMEMORY;
         created.cpuAddress = static_cast<std::byte*>(created.systemMemory);
     }
-    SurfaceLayout* layout = device.adapter.layouts->CreateLayout(RequestFor(traits, rounded, created.systemMemory));
+    SurfaceLayout* layout =
+        device.adapter.layouts->CreateLayout(RequestFor(device, traits, rounded, created.systemMemory));
     if (const HRESULT hr = AllocateForLayout(device, layout, nullptr, created); Failed(hr)) return hr;
     if (initialData) {
         if (const HRESULT hr = Fill(device, created, initialData, size); Failed(hr)) {

@@ -42,7 +42,10 @@ HRESULT CreatePagingQueue(const RuntimeLink& runtime, Memory& memory) {
 
 HRESULT OpenMemory(Device& device) {
     Memory& memory = device.memory;
-    memory.keepMapped = !device.adapter.info.Has(adapter_info::kNeverKeepMapped);
+    const AdapterInfo& info = device.adapter.info;
+    memory.keepMapped = !info.Has(adapter_info::kNeverKeepMapped);
+    memory.isAtCpuAddresses = info.Has(adapter_info::kCpuAddressesForGpu) && !info.Has(adapter_info::kOwnGpuAddresses);
+    if (memory.isAtCpuAddresses) memory.instructionBase = memory.generalStateBase = 0;
     AskPolicies(*device.adapter.layouts, memory.policies);
     const HRESULT hr = CreateFence(device.runtime, memory);
     return Failed(hr) ? hr : CreatePagingQueue(device.runtime, memory);

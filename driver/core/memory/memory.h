@@ -46,7 +46,10 @@ struct Memory {
     RisingFence pagingFenceHigh;    // highest value that any mapping returned
     RisingFence pagingFenceToWait;  // what the next submission must wait for
 
-    bool keepMapped = true;  // allocations keep their CPU address between locks
+    bool keepMapped = true;         // allocations keep their CPU address between locks
+    bool isAtCpuAddresses = false;  // memory lies where the CPU sees it
+    GpuAddress instructionBase = kInstructionBase;
+    GpuAddress generalStateBase = kGeneralStateBase;
 
     MemoryPolicies policies;
     RingPlace residents;  // the memory used longest ago comes first

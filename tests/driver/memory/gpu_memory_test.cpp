@@ -67,6 +67,23 @@ TEST_F(GpuMemoryTest, LiesWhereCommandsCanNameIt) {
     EXPECT_FALSE(Allocate(0));
 }
 
+// Some adapters see memory where the CPU does.
+TEST_F(GpuMemoryTest, MayLieAtItsCpuAddress) {
+    AdapterInfo info = host::DefaultAdapterInfo(Family::Kin9);
+    info.Set(adapter_info::kCpuAddressesForGpu);
+    host::Adapter sharing(info);
+    host::Device other(sharing);
+    Device& inside = DeviceFrom(other.tables.hDevice);
+    for (const MemorySource source : {MemorySource::KernelDriver, MemorySource::SystemMemory}) {
+        GpuAllocation memory;
+        ASSERT_EQ(CreateInternalAllocation(inside, AllocationKind::ShaderKernel, 4096, memory, nullptr, source), S_OK);
+        EXPECT_EQ(AddressOf(memory), reinterpret_cast<uintptr_t>(memory.cpuAddress));
+        EmitImmediateWrite(inside, memory, 8, 5);
+        EXPECT_EQ(LockAllocationForCpu(inside, LockFlags::Read, memory), S_OK);
+        EXPECT_EQ(memory.cpuAddress[8], std::byte{5});
+    }
+}
+
 TEST_F(GpuMemoryTest, LeavesNothingBehindWhenACallFails) {
     const std::vector<char> data(10000, 'x');
     const host::Holdings before = device.kernel.Held();
