@@ -152,6 +152,7 @@ inline constexpr AdapterBit kFlipWaits{kFirstFreeByte, 10};  // writing to a sho
 inline constexpr AdapterBit kNoDomainCache{kFirstFreeByte, 11};
 inline constexpr AdapterBit kExtraState{kFirstFreeByte, 12};  // Kin11
 inline constexpr AdapterBit kNoExtraThreads{kFirstFreeByte, 13};
+inline constexpr AdapterBit kSeparateDecoderSlices{kFirstFreeByte, 14};  // each picture has its own memory
 inline constexpr AdapterField<uint32_t> kSliceLayout{kFirstFreeByte + 8};
 inline constexpr AdapterField<uint32_t> kUnitsPerSlice{kFirstFreeByte + 12};
 inline constexpr AdapterField<uint32_t> kPixelThreads{kFirstFreeByte + 16};  // Kin11

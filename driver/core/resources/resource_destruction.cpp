@@ -6,15 +6,17 @@
 namespace CORE {
 
 void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
+    if (!ResourceFrom(hResource)) return;
+    Device& device = DeviceFrom(hDevice);
+
+    // What waits for its turn finds the resource through its handle.
+    ReplayRecordedCalls(device);
+    ResolvePendingCopy(device, *ResourceFrom(hResource));
+
     std::unique_ptr<Resource> resource(ResourceFrom(hResource));
-    if (!resource) return;
     PutObject<Resource>(hResource.pDrvPrivate, nullptr);
 
-    Device& device = DeviceFrom(hDevice);
-    ReplayRecordedCalls(device);
-
-    // The other resource of a copy still needs this one.
-    ResolvePendingCopy(device, *resource);
+    // A copy that is being carried out still needs both of its resources.
     if (PendingCopy* const copy = resource->pendingCopy.get(); copy && copy->busy)
         return copy->destroyed.push_back(std::move(resource));
 

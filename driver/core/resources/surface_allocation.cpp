@@ -11,10 +11,11 @@ namespace {
 
 // --- the main surface ----------------------------------------------------------------------------------------------
 
-// A video decoder shows its pictures one by one, so that each has to be an allocation of its own.
-bool HasSeparateSlices(const ResourceDesc& desc) {
-    constexpr uint32_t kShownDecoder = D3D10_DDI_BIND_PRESENT | D3D11_DDI_BIND_DECODER;
-    return desc.IsShared() && (desc.bindFlags & kShownDecoder) == kShownDecoder;
+// The pictures of a video decoder are shown one by one, so that each needs memory of its own.
+bool HasSeparateSlices(const Device& device, const ResourceDesc& desc) {
+    if (!desc.Binds(D3D11_DDI_BIND_DECODER)) return false;
+    return (desc.IsShared() && desc.Binds(D3D10_DDI_BIND_PRESENT)) ||
+           (desc.arraySize > 1 && device.adapter.info.Has(adapter_info::kSeparateDecoderSlices));
 }
 
 HRESULT AllocateSlices(Device& device, Resource& resource, const LayoutRequest& request) {
@@ -37,7 +38,7 @@ HRESULT AllocateMain(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_
     if (resource.ring.capacity) request.width = resource.ring.capacity;
 
     HRESULT hr;
-    if (HasSeparateSlices(desc)) {
+    if (HasSeparateSlices(device, desc)) {
         request.arraySize = 1;
         hr = AllocateSlices(device, resource, request);
     } else {

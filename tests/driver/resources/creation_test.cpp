@@ -175,6 +175,34 @@ TEST_P(Resources, StencilIsTakenOutOfDepth) {
     }
 }
 
+// What a resource needs beside its own surface, by the allocations that it has.
+TEST_P(Resources, HaveAuxiliarySurfacesWhereTheyServe) {
+    const bool isKin9 = GetParam() == Family::Kin9;
+    const struct {
+        const char* name;
+        Texture texture;
+        size_t allocations;
+    } kCases[] = {
+        {"target with fast clears", {.width = 64, .bind = kTarget | kSampled | kShown}, 2},
+        {"target of small texels", {.width = 64, .format = DXGI_FORMAT_R8_UNORM, .bind = kTarget}, 1},
+        {"target for other writes too", {.width = 64, .bind = kTarget | D3D11_DDI_BIND_UNORDERED_ACCESS}, 1},
+        {"target that others see", {.width = 64, .bind = kTarget, .misc = D3D10_DDI_RESOURCE_MISC_SHARED}, 1},
+        {"target on a display", {.width = 64, .bind = kTarget | kShown, .primary = DXGI_DDI_PRIMARY_DESC{}}, 1},
+        {"volume target",
+         {.width = 4, .depth = 8, .bind = kTarget, .mips = 4, .dimension = D3D10DDIRESOURCE_TEXTURE3D},
+         isKin9 ? 1u : 2u},
+        {"samples", {.width = 64, .format = DXGI_FORMAT_R8_UNORM, .bind = kTarget, .samples = 4}, 2},
+        {"samples to show", {.width = 64, .bind = kTarget | kShown, .samples = 4}, 3},
+        {"depth", {.width = 64, .format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth}, 1},
+        {"depth and stencil", {.width = 64, .format = DXGI_FORMAT_D32_FLOAT_S8X24_UINT, .bind = kDepth}, 2},
+    };
+    for (const auto& [name, texture, allocations] : kCases) {
+        const size_t before = device.kernel.Held().allocations;
+        device.Create(texture);
+        EXPECT_EQ(device.kernel.Held().allocations - before, allocations) << name;
+    }
+}
+
 // A failure at any point is reported once, and nothing stays behind: the device complains of what it still holds.
 TEST_P(Resources, FailuresLeaveNothingBehind) {
     const Texture kDifficult[] = {

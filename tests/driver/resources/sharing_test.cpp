@@ -1,3 +1,5 @@
+#include "driver/adapter/settings.h"
+#include "platform/registry.h"
 #include "tests/device_test.h"
 
 #include <array>
@@ -67,6 +69,39 @@ TEST_P(SharedResources, ForeignDataIsRefused) {
     }
     other.OpenResource(nullptr, handle, nullptr);
     EXPECT_THAT(other.TakeErrors(), ElementsAre(kErrNullArgument));
+}
+
+// --- switches ------------------------------------------------------------------------------------------------------
+
+struct AuxiliarySwitches {
+    AuxiliarySwitches() {
+        for (const char* name : {"RenderCompression", "HierarchicalDepth"})
+            platform::SetRegistryValue(platform::Hive::LocalMachine, kSwitchesKey, name, std::vector<uint32_t>{1});
+    }
+    ~AuxiliarySwitches() { platform::ClearRegistry(); }
+};
+
+class CompressedResources : AuxiliarySwitches, public SharedResources {};
+ON_BOTH_FAMILIES(CompressedResources);
+
+// The control surface lies behind the texels, where the other device finds it.
+TEST_P(CompressedResources, AreSharedWithTheirControlSurface) {
+    const Texture target{.width = 64,
+                         .height = 64,
+                         .bind = D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT,
+                         .misc = D3D10_DDI_RESOURCE_MISC_SHARED};
+    const std::vector<uint32_t> texels(64 * 64, 0x12345678);
+    const D3D10_DDIARG_SUBRESOURCE_UP contents{texels.data(), 64 * 4};
+    const size_t before = device.kernel.Held().allocations;
+    const auto resource = device.Create(target, std::span(&contents, 1));
+    EXPECT_EQ(device.kernel.Held().allocations - before, 1);
+    EXPECT_EQ(other.Contents(other.Open(device, resource)), texels);
+}
+
+TEST_P(CompressedResources, DepthHasAHierarchyAndItsClearValue) {
+    const size_t before = device.kernel.Held().allocations;
+    device.Create(Texture{.width = 64, .format = DXGI_FORMAT_D32_FLOAT, .bind = D3D10_DDI_BIND_DEPTH_STENCIL});
+    EXPECT_EQ(device.kernel.Held().allocations - before, 3);
 }
 
 }  // namespace
