@@ -12,6 +12,7 @@
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/state/records/blend.h"
 #include "driver/core/state/records/viewport.h"
+#include "driver/core/state/surface_states.h"
 
 namespace CORE {
 namespace {
@@ -268,16 +269,12 @@ void InternalPass::WriteVertices() {
 
 void InternalPass::BindSurfaces(std::span<const PassSurface> surfaces) {
     assert(surfaces.size() <= kMostSurfaces);
-    CommandBuffer& commands = device_.commands;
     std::array<uint32_t, kMostSurfaces> offsets;
     for (size_t i = 0; i < surfaces.size(); ++i) {
         const PassSurface& surface = surfaces[i];
-        ReferenceAllocation(device_, surface.memory, surface.isWritten);
         SurfaceState state = surface.state;
-        state.SetAddress(AddressOf(surface.memory, surface.offset));
-        const HeapSpace space = commands.surfaceHeap.Take(sizeof state, sizeof state);
-        StoreDwords(reinterpret_cast<uint32_t*>(space.cpu), state.Dwords());
-        offsets[i] = space.offset;
+        RelocateSurfaceState(device_, state, surface.memory, surface.offset, surface.isWritten);
+        offsets[i] = AllocSurfaceState(device_, state);
     }
     WriteBindingTable(std::span(offsets).first(surfaces.size()));
 }

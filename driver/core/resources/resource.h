@@ -28,7 +28,7 @@ struct ResourceDesc {
     uint32_t miscFlags = 0;
     uint32_t format = 0;  // a DXGI format, or one of the driver's private ones
     uint32_t sampleCount = 1;
-    SamplePattern samplePattern = SamplePattern::Standard;
+    ::SamplePattern samplePattern = ::SamplePattern::Standard;  // not the command of this name
     uint32_t mipLevels = 1;
     uint32_t arraySize = 1;  // cube faces count
     uint32_t byteStride = 0;
