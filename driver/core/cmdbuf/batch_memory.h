@@ -37,6 +37,8 @@ inline constexpr HeapPlace kHeaps[] = {
 // Bytes of the command buffer that are kept free for what ends a batch.
 inline constexpr uint32_t kCommandReserve = 1024;
 
+inline constexpr uint32_t kHeapsWithWindows = 2;  // surfaces and tables
+
 // What heaps hold from the start, and what ends a batch, fits into this.
 inline constexpr uint32_t kHeapOverhead = 4096;
 

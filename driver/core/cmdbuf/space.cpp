@@ -12,42 +12,46 @@ HRESULT Refuse(Device& device) {
     return E_OUTOFMEMORY;
 }
 
-bool CanEverFit(const StateHeap& heap, uint32_t bytes) {
-    return bytes == 0 || uint64_t{bytes} + kHeapOverhead <= heap.limits.maxWindow;
+bool CanEverFit(const CommandBuffer& commands, const SpaceNeed& need) {
+    const auto fits = [](const StateHeap& heap, uint32_t bytes) {
+        return bytes == 0 || uint64_t{bytes} + kHeapOverhead <= heap.limits.maxWindow;
+    };
+    return fits(commands.instructionHeap, need.kernels) &&
+           std::ranges::all_of(
+               kHeaps, [&](const HeapPlace& place) { return fits(commands.*place.heap, need.*place.need); });
+}
+
+// Goes on in other windows where that is enough. Else the next batch will have room for what was too much.
+bool FitsIntoBatch(Device& device, SpaceNeed need) {
+    CommandBuffer& commands = device.commands;
+    bool fits = commands.referencedBytes < commands.batchMemoryBudget;
+    need.commands += kHeapsWithWindows * kHeapBasesBytes;
+    commands.commandHeap.used = commands.commandHeap.size - commands.stream.Room();
+    for (const HeapPlace& place : kHeaps) {
+        StateHeap& heap = commands.*place.heap;
+        const uint32_t bytes = need.*place.need;
+        if (bytes == 0 || heap.HasRoom(bytes)) continue;
+        if (fits && OpenWindow(heap, bytes)) {
+            EmitHeapBases(device);
+            LoseState(device, kSurfaceBoundState);
+        } else {
+            WantMore(heap, bytes);
+            fits = false;
+        }
+    }
+    return fits;
 }
 
 }  // namespace
 
 HRESULT MakeRoom(Device& device, const SpaceNeed& need) {
     CommandBuffer& commands = device.commands;
-    const bool fits = std::ranges::all_of(
-        kHeaps, [&](const HeapPlace& place) { return CanEverFit(commands.*place.heap, need.*place.need); });
-    if (!fits || !CanEverFit(commands.instructionHeap, need.kernels)) return Refuse(device);
-
-    bool isFull = commands.referencedBytes >= commands.batchMemoryBudget;
-    bool hasMoved = false;
-    commands.commandHeap.used = commands.commandHeap.size - commands.stream.Room();
-    for (const HeapPlace& place : kHeaps) {
-        StateHeap& heap = commands.*place.heap;
-        uint32_t bytes = need.*place.need;
-        if (&heap == &commands.commandHeap) bytes += kHeapBasesBytes;  // in case that another heap moves
-        if (bytes == 0 || heap.HasRoom(bytes)) continue;
-        if (!isFull && OpenWindow(heap, bytes)) {
-            hasMoved = true;
-        } else {
-            WantMore(heap, bytes);
-            isFull = true;
-        }
-    }
-
-    if (isFull) {
+    if (!CanEverFit(commands, need)) return Refuse(device);
+    if (!FitsIntoBatch(device, need)) {
         if (const HRESULT hr = RenewBatch(device); Failed(hr)) return hr;
-    } else if (hasMoved) {
-        EmitHeapBases(device);
-        LoseState(device, kSurfaceBoundState);
     }
-    if (need.kernels > commands.instructionHeap.Room() && Failed(GrowInstructionHeap(device, need.kernels)))
-        return Refuse(device);
+    const bool kernelsFit = need.kernels <= commands.instructionHeap.Room();
+    if (!kernelsFit && Failed(GrowInstructionHeap(device, need.kernels))) return Refuse(device);
     return HasRoom(commands, need) ? S_OK : Refuse(device);
 }
 

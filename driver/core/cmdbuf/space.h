@@ -35,7 +35,9 @@ HRESULT MakeRoom(Device& device, const SpaceNeed& need);
     const CommandBuffer& commands = device.commands;
     if (HasRoom(commands, need) && commands.referencedBytes < commands.batchMemoryBudget) [[likely]]
         return S_OK;
-    return MakeRoom(device, need);
+    // A copy, so that the need itself stays in registers.
+    return MakeRoom(device, {need.commands, need.dynamic, need.surfaces, need.tables, need.gathered, need.vertices,
+                             need.kernels});
 }
 
 }  // namespace CORE
