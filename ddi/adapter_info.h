@@ -119,6 +119,8 @@ inline constexpr AdapterBit kInterface2C{kInterfaceWord, 14};
 
 // --- workarounds -------------------------------------------------------------------------------------------------
 inline constexpr AdapterBit kTieredAdapter{788, 12};
+inline constexpr AdapterBit kModeZero{792, 20};
+inline constexpr AdapterBit kModeOne{792, 21};  // unless kModeZero is set
 inline constexpr AdapterBit kOwnGpuAddresses{792, 20};  // stronger than the next one
 inline constexpr AdapterBit kCpuAddressesForGpu{792, 21};
 inline constexpr AdapterBit kNeverKeepMapped{796, 31};  // the CPU's mappings of memory
@@ -158,6 +160,10 @@ inline constexpr AdapterField<uint32_t> kUnitsPerSlice{kFirstFreeByte + 12};
 inline constexpr AdapterField<uint32_t> kPixelThreads{kFirstFreeByte + 16};  // Kin11
 inline constexpr AdapterField<uint64_t> kLocalMemorySize{kFirstFreeByte + 24};
 inline constexpr AdapterField<uint64_t> kSharedMemorySize{kFirstFreeByte + 32};
+inline constexpr AdapterBit kPreemptAfterCompute{kFirstFreeByte + 40, 0};    // Kin9
+inline constexpr AdapterBit kFlushesTileCache{kFirstFreeByte + 40, 1};       // Kin11: beside targets and depth
+inline constexpr AdapterBit kInvalidatesWithWrite{kFirstFreeByte + 40, 2};   // Kin9: read caches
+inline constexpr AdapterBit kInvalidatesAfterEmpty{kFirstFreeByte + 40, 3};  // Kin9: read caches
 
 }  // namespace adapter_info
 

@@ -34,6 +34,22 @@ constexpr BarrierRow kBarriers[] = {
 };
 static_assert(std::size(kBarriers) == static_cast<size_t>(Barrier::TextureInvalidate) + 1);
 
+// Some adapters want more than the table.
+BarrierRow RowFor(const AdapterInfo& info, Barrier barrier) {
+    BarrierRow row = kBarriers[static_cast<size_t>(barrier)];
+    if constexpr (kFamily == Family::Kin11) {
+        const bool isFlush = row.flags & CsStall && row.flags & (RenderTargetFlush | DepthCacheFlush);
+        if (isFlush && info.Has(adapter_info::kFlushesTileCache)) {
+            row.flags |= TileCacheFlush | RenderTargetFlush | DepthCacheFlush;
+            row.set |= 0x60;
+        }
+    } else if (row.flags & VertexFetchInvalidate && info.Has(adapter_info::kInvalidatesWithWrite)) {
+        const bool isModeOne = !info.Has(adapter_info::kModeZero) && info.Has(adapter_info::kModeOne);
+        row.flags |= WriteImmediate | (isModeOne ? CsStall | RenderTargetFlush : 0);
+    }
+    return row;
+}
+
 void EmitPostSyncWrite(Device& device, uint32_t flags, GpuAllocation& target, uint32_t offset, uint64_t value) {
     ReferenceAllocation(device, target, true);
     device.commands.stream.Write(
@@ -44,9 +60,13 @@ void EmitPostSyncWrite(Device& device, uint32_t flags, GpuAllocation& target, ui
 
 void EmitBarrier(Device& device, Barrier barrier) {
     CommandBuffer& commands = device.commands;
-    const BarrierRow& row = kBarriers[static_cast<size_t>(barrier)];
-    if ((commands.pendingFlushBits & row.skip) == row.skip) return;
+    const uint32_t skip = kBarriers[static_cast<size_t>(barrier)].skip;
+    if ((commands.pendingFlushBits & skip) == skip) return;
+    const AdapterInfo& info = device.adapter.info;
+    const BarrierRow row = RowFor(info, barrier);
     if (barrier == Barrier::ReadCacheInvalidate) EmitBarrier(device, Barrier::CsStall);
+    if (kFamily == Family::Kin9 && row.flags & VertexFetchInvalidate && info.Has(adapter_info::kInvalidatesAfterEmpty))
+        commands.stream.Write(PipeControl{});
     commands.pendingFlushBits |= row.set;
 
     if (row.flags & WriteImmediate)

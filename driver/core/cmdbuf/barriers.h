@@ -17,8 +17,8 @@ enum class Barrier : uint8_t {
     TextureInvalidate,
 };
 
-// What one barrier may take of the stream, the stall before it included.
-inline constexpr uint32_t kBarrierBytes = 48;
+// What one barrier may take of the stream, with what has to come before it.
+inline constexpr uint32_t kBarrierBytes = 72;
 
 // Writes the barrier unless CommandBuffer::pendingFlushBits says that it is already done.
 void EmitBarrier(Device& device, Barrier barrier);

@@ -25,6 +25,9 @@ HRESULT RenewBatch(Device& device);
 // What was sent and pointed into heaps that are gone.
 void LoseState(Device& device, StateMask groups);
 
+// A value that tells whoever looks into the memory how far the GPU has come.
+void EmitMark(Device& device, GpuAllocation& memory, uint64_t offset, uint64_t value);
+
 // Lets the surface-layout library write commands of its own.
 HRESULT AttachToLayoutLibrary(Device& device);
 

@@ -26,27 +26,29 @@ void EmitMarkForTool(Device& device) {
     if (!mark.buffer) return;
     ForceBarrier(device, Barrier::FullCacheFlush);
     ForceBarrier(device, Barrier::CsStall);
-    ReferenceAllocation(device, *mark.buffer, true);
-    device.commands.stream.Write(
-        MiStoreQword{AddressOf(*mark.buffer, mark.offset), 1, IsGlobalAddress(device, MemoryUsage::FenceStore)});
+    EmitMark(device, *mark.buffer, mark.offset, 1);
 }
 
 void EmitEndOfBatch(Device& device) {
     CommandBuffer& commands = device.commands;
+    if (kFamily == Family::Kin9 && (commands.submitData.pipeline & kPipelineUseMask) == kPipelineGpgpu &&
+        device.adapter.info.Has(adapter_info::kPreemptAfterCompute)) {
+        EmitBarrier(device, Barrier::FullCacheFlush);
+        commands.stream.Write(MediaStateFlush{}, MiArbCheck{});
+    }
     ReturnTo3DPipeline(device);
     EmitBarrier(device, Barrier::FullCacheFlush);
     EmitBarrier(device, Barrier::ReadCacheInvalidate);
     commands.stream.Write(PipeControl{CsStall | IndirectStatePointersDisable});
     SwitchPoolsOff(device);
     EndIndirectDraws(device);
-    commands.stream.Write(MiStoreQword{AddressOf(commands.markers, BatchDoneMarker), commands.batchFence,
-                                       IsGlobalAddress(device, MemoryUsage::FenceStore)});
+    EmitMark(device, commands.markers, BatchDoneMarker, commands.batchFence);
     EmitMarkForTool(device);
     commands.stream.Write(MiBatchBufferEnd{});
 }
 static_assert(kPipelineSwitchBytes + 4 * kBarrierBytes +
-                  SizeOf<PipeControl, MiRsControl, BindingTablePoolAlloc, GatherPoolAlloc, PipeControl, MiStoreQword,
-                         MiStoreQword, MiBatchBufferEnd> <=
+                  SizeOf<MediaStateFlush, MiArbCheck, PipeControl, MiRsControl, BindingTablePoolAlloc, GatherPoolAlloc,
+                         PipeControl, MiStoreQword, MiStoreQword, MiBatchBufferEnd> <=
               kCommandReserve);
 
 // The GPU waits for a fence or signals it, between two batches.
@@ -89,6 +91,12 @@ HRESULT Submit(Device& device) {
 
 }  // namespace
 
+void EmitMark(Device& device, GpuAllocation& memory, uint64_t offset, uint64_t value) {
+    ReferenceAllocation(device, memory, true);
+    device.commands.stream.Write(
+        MiStoreQword{AddressOf(memory, offset), value, IsGlobalAddress(device, MemoryUsage::FenceStore)});
+}
+
 HRESULT WaitForPaging(Device& device) {
     Memory& memory = device.memory;
     const uint64_t wanted = memory.pagingFenceToWait.Take();
@@ -106,7 +114,7 @@ void StartBatch(Device& device) {
     commands.pipeline = Pipeline::ThreeD;
     commands.poolsActive = false;
     commands.submitData.pipeline &= ~kPipelineUseMask;
-    commands.submitData.content = 0;
+    commands.submitData.content = device.traits.hardwareTables ? kContentHardwareTables : 0;
     commands.submitData.fence = commands.batchFence;
     commands.writtenPrimaryCount = 0;
     commands.referencedBytes = 0;

@@ -142,8 +142,7 @@ void PartitionPushConstants(Device& device, StageMask stages) {
 
 void EmitStartState(Device& device) {
     CommandBuffer& commands = device.commands;
-    commands.stream.Write(MiStoreQword{AddressOf(commands.markers, BatchBegunMarker), commands.batchFence,
-                                       IsGlobalAddress(device, MemoryUsage::FenceStore)});
+    EmitMark(device, commands.markers, BatchBegunMarker, commands.batchFence);
     EmitStartRegisters(device);
     EmitHeapBases(device);
     PartitionPushConstants(device, kAllGraphicsStages);
