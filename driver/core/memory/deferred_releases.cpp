@@ -56,6 +56,11 @@ bool DeferredReleases::FreeIf(auto isDue) {
     return !due.empty();
 }
 
+bool DeferredReleases::IsEmpty() {
+    const std::scoped_lock lock(mutex_);
+    return waiting_.empty();
+}
+
 void DeferredReleases::FreePassed(uint64_t completedFence) {
     FreeIf([&](const AllocationState& memory) {
         return memory.lastUseFence + (memory.belongsToResource ? 0 : kBatchesKept) <= completedFence;

@@ -22,6 +22,8 @@ public:
     // After each submission. Memory that may serve again stays for some batches more.
     void FreePassed(uint64_t completedFence);
 
+    bool IsEmpty();
+
     // When memory is short, or the device goes. Returns whether there was anything to free.
     bool FreeAllPassed(uint64_t completedFence);
 

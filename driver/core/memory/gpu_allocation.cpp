@@ -76,7 +76,6 @@ HRESULT MapGpuAddress(Device& device, GpuAllocation& allocation) {
     allocation.gpuAddress = arguments.VirtualAddress;
     allocation.addressBase = range.base;
     allocation.pagingFence = arguments.PagingFenceValue;
-    device.memory.pagingFenceHigh.RaiseTo(allocation.pagingFence);
     return S_OK;
 }
 
@@ -102,6 +101,14 @@ bool IsOutOfMemory(HRESULT hr) {
     return hr == E_OUTOFMEMORY || hr == D3DERR_OUTOFVIDEOMEMORY;
 }
 
+// Whether there was any that only the GPU still held.
+bool FreeWaitingMemory(Device& device) {
+    Memory& memory = device.memory;
+    if (memory.releases.IsEmpty()) return false;
+    WaitForFence(device, device.commands.lastSubmittedFence);
+    return memory.releases.FreeAllPassed(CompletedFence(memory));
+}
+
 HRESULT Allocate(Device& device, RuntimeHandle hRTResource, std::span<D3DDDI_ALLOCATIONINFO> infos) {
     D3DDDICB_ALLOCATE arguments{
         .hResource = hRTResource,
@@ -110,8 +117,7 @@ HRESULT Allocate(Device& device, RuntimeHandle hRTResource, std::span<D3DDDI_ALL
     };
     const auto allocate = [&] { return device.runtime.kernel.pfnAllocateCb(device.runtime.hRTDevice, &arguments); };
     HRESULT hr = allocate();
-    Memory& memory = device.memory;
-    if (IsOutOfMemory(hr) && memory.releases.FreeAllPassed(CompletedFence(memory))) hr = allocate();
+    if (IsOutOfMemory(hr) && FreeWaitingMemory(device)) hr = allocate();
     return IsOutOfMemory(hr) ? E_OUTOFMEMORY : hr;
 }
 

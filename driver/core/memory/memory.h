@@ -19,7 +19,6 @@ public:
         }
     }
     uint64_t Take() { return value_.exchange(0); }
-    uint64_t Get() const { return value_.load(); }
 
 private:
     std::atomic<uint64_t> value_ = 0;
@@ -43,7 +42,6 @@ struct Memory {
     D3DKMT_HANDLE hPagingQueue = 0;
     D3DKMT_HANDLE hPagingFence = 0;
     const volatile UINT64* pagingFenceAddress = &kNoFence;
-    RisingFence pagingFenceHigh;    // highest value that any mapping returned
     RisingFence pagingFenceToWait;  // what the next submission must wait for
 
     bool keepMapped = true;         // allocations keep their CPU address between locks

@@ -208,6 +208,17 @@ TEST_F(GpuMemoryTest, WaitsToBeReleasedWithinABudget) {
 
 // --- too little ----------------------------------------------------------------------------------------------------
 
+TEST_F(GpuMemoryTest, ComesFromWhatWaitsToBeReleased) {
+    GpuAllocation released = Allocate();
+    WriteByGpu(released, 1);
+    DestroyAllocation(released);
+    Submit();
+    const host::Holdings before = device.kernel.Held();
+    adapter.kernel.FailCall(host::KernelCall::Allocate, 1, D3DERR_OUTOFVIDEOMEMORY);
+    EXPECT_TRUE(Allocate());
+    EXPECT_EQ(device.kernel.Held().allocations, before.allocations);
+}
+
 TEST_F(GpuMemoryTest, TakesMemoryFromWhatTheBatchDoesNotUse) {
     std::array<GpuAllocation, 3> memory = {Allocate(), Allocate(), Allocate()};
     for (GpuAllocation& one : memory) {
