@@ -16,23 +16,40 @@ HRESULT LinearUploadPass(Device& device, Resource& destination, uint32_t subreso
     return hr;
 }
 
+namespace {
+
+// A box of a subresource, in its own memory and in the resource's `mapCopy`.
+class BothPlaces {
+public:
+    HRESULT Lock(Device& device, LockFlags flags, Resource& resource, uint32_t subresource, const D3D10_DDI_BOX& box) {
+        HRESULT hr = own_.Lock(device, flags, resource, subresource);
+        if (Succeeded(hr)) hr = copy_.Lock(device, LockFlags::Write, resource.mapCopy);
+        if (Succeeded(hr)) rows = LinearRowsOf(device, resource.mapCopy, IndexOf(resource.desc, subresource), box);
+        return hr;
+    }
+
+    LinearRows rows;  // of the copy
+
+private:
+    SubresourceMapping own_;
+    CpuMapping copy_;
+};
+
+}  // namespace
+
 HRESULT CopyIntoStaging(Device& device, Resource& resource, uint32_t subresource) {
-    SubresourceMapping mapping;
-    const HRESULT hr = mapping.Lock(device, LockFlags::Read, resource, subresource);
-    if (Failed(hr)) return hr;
     const D3D10_DDI_BOX box = BoxOf(resource.desc, subresource);
-    const LinearRows rows = LinearRowsOf(device, resource.mapCopy, IndexOf(resource.desc, subresource), box);
-    ReadSubresource(device, resource, subresource, box, rows.first, rows.pitches);
-    return S_OK;
+    BothPlaces places;
+    const HRESULT hr = places.Lock(device, LockFlags::Read, resource, subresource, box);
+    if (Succeeded(hr)) ReadSubresource(device, resource, subresource, box, places.rows.first, places.rows.pitches);
+    return hr;
 }
 
 HRESULT StagingWriteBackPass(Device& device, Resource& resource, uint32_t subresource, const D3D10_DDI_BOX& box) {
-    SubresourceMapping mapping;
-    const HRESULT hr = mapping.Lock(device, LockFlags::Write, resource, subresource);
-    if (Failed(hr)) return hr;
-    const LinearRows rows = LinearRowsOf(device, resource.mapCopy, IndexOf(resource.desc, subresource), box);
-    WriteSubresource(device, resource, subresource, box, rows.first, rows.pitches);
-    return S_OK;
+    BothPlaces places;
+    const HRESULT hr = places.Lock(device, LockFlags::Write, resource, subresource, box);
+    if (Succeeded(hr)) WriteSubresource(device, resource, subresource, box, places.rows.first, places.rows.pitches);
+    return hr;
 }
 
 }  // namespace CORE

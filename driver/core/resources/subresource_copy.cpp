@@ -120,7 +120,8 @@ D3D10_DDI_BOX BoxOf(const ResourceDesc& desc, uint32_t subresource) {
 bool IsInside(const D3D10_DDI_BOX& box, const ResourceDesc& desc, uint32_t subresource) {
     const FormatInfo& format = desc.Format();
     const D3D10_DDI_BOX all = BoxOf(desc, subresource);
-    return box.left >= 0 && box.top >= 0 && box.front >= 0 && box.right <= RoundUp<INT>(all.right, format.blockWidth) &&
+    return subresource < desc.SubresourceCount() && box.left >= 0 && box.top >= 0 && box.front >= 0 &&
+           box.right <= RoundUp<INT>(all.right, format.blockWidth) &&
            box.bottom <= RoundUp<INT>(all.bottom, format.blockHeight) && box.back <= all.back;
 }
 
