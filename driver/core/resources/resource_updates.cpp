@@ -32,7 +32,7 @@ void WriteBuffer(Device& device, Resource& buffer, const D3D10_DDI_BOX* part, co
                        : replacesAll ? DiscardContents(device, buffer, place)
                                      : MoveContents(device, buffer, place);
     if (Failed(hr)) return ReportError(device, hr, addsOnly ? ErrorSite::MapNoOverwrite : ErrorSite::MapDiscard);
-    StreamingCopy(place + left, contents, right - left);
+    FastMemCopy(place + left, contents, right - left);
 }
 
 // --- uploaded ------------------------------------------------------------------------------------------------------
@@ -45,6 +45,10 @@ struct Update {
     uint32_t rowPitch;
     uint32_t slicePitch;
 };
+
+RowPitches PitchesOf(const Update& update) {
+    return PitchesOf(update.resource.desc.Format(), update.box, update.rowPitch, update.slicePitch);
+}
 
 struct Rows {
     const std::byte* first;
@@ -113,8 +117,7 @@ HRESULT UploadThroughCopy(Device& device, const Update& update) {
     if (Succeeded(hr)) hr = RenameAllocation(device, copy);
     if (Failed(hr)) return hr;
 
-    WriteRows(device, copy, IndexOf(resource.desc, update.subresource), update.box, update.rows,
-              PitchesOf(resource.desc.Format(), update.box, update.rowPitch, update.slicePitch));
+    WriteRows(device, copy, IndexOf(resource.desc, update.subresource), update.box, update.rows, PitchesOf(update));
     hr = StagingWriteBackPass(device, resource, update.subresource, update.box);
 
     uint64_t& copyBytes = device.uploads->copyBytes;
@@ -125,6 +128,16 @@ HRESULT UploadThroughCopy(Device& device, const Update& update) {
     return FlushCommandBuffer(device);
 }
 
+// D3DDDIERR_WASSTILLDRAWING when the GPU uses the resource.
+HRESULT WriteInPlace(Device& device, const Update& update) {
+    SubresourceMapping mapping;
+    const HRESULT hr =
+        mapping.Lock(device, LockFlags::Write | LockFlags::DonotWait, update.resource, update.subresource);
+    if (Succeeded(hr))
+        WriteSubresource(device, update.resource, update.subresource, update.box, update.rows, PitchesOf(update));
+    return hr;
+}
+
 HRESULT Upload(Device& device, const Update& update) {
     const ResourceDesc& desc = update.resource.desc;
     if (!update.rows) return kErrNullArgument;
@@ -132,6 +145,7 @@ HRESULT Upload(Device& device, const Update& update) {
 
     PrepareResourceForUse(device, update.resource);
     update.resource.onlyTexel.reset();
+    if (const HRESULT hr = WriteInPlace(device, update); hr != D3DDDIERR_WASSTILLDRAWING) return hr;
     if (!device.uploads) device.uploads = std::make_unique<UploadBuffer>();
     if (desc.IsBuffer()) return UploadBytes(device, update);
     return NeedsCopy(update.resource) ? UploadThroughCopy(device, update) : UploadTexels(device, update);

@@ -177,6 +177,7 @@ TEST_P(BufferAccess, LargeUpdatesArriveWhole) {
         const Bytes part = Pattern(kSize - 2 * kAt, 2);
         const auto buffer = device.Create(Buffer{.size = kSize, .bind = bind}, contents.data());
         const D3D10_DDI_BOX box{kAt, 0, 0, kSize - kAt, 1, 1};
+        ReadByGpu(buffer, 4);
         device.Update(buffer, part.data(), 0, 0, 0, &box);
         std::ranges::copy(part, contents.begin() + kAt);
         EXPECT_EQ(Mapped(buffer, kSize), contents);

@@ -118,48 +118,56 @@ TEST_P(TextureAccess, MapsKeepWhatIsWritten) {
     }
 }
 
+// A part in the middle that begins and ends with whole blocks.
+D3D10_DDI_BOX PartOf(const TextureCase& test, const D3D10_DDI_BOX& all) {
+    const INT width = test.blockWidth, height = test.blockHeight;
+    return {all.right / 3 / width * width,
+            all.bottom / 3 / height * height,
+            all.back / 3,
+            all.right,
+            std::max((all.bottom - 1) / height * height, 1),
+            std::max(all.back - 1, 1)};
+}
+
+// Puts the rows of a box into the place that they have among the rows of the whole subresource.
+void Insert(const TextureCase& test, const D3D10_DDI_BOX& all, const D3D10_DDI_BOX& box, const Bytes& part,
+            Bytes& whole) {
+    const Rows rows = RowsOf(test, all), partRows = RowsOf(test, box);
+    const size_t x = box.left / test.blockWidth * test.elementBytes;
+    for (size_t row = 0; row < partRows.count * partRows.slices; ++row) {
+        const size_t z = box.front + row / partRows.count;
+        const size_t y = box.top / test.blockHeight + row % partRows.count;
+        std::memcpy(&whole[(z * rows.count + y) * rows.bytes + x], &part[row * partRows.bytes], partRows.bytes);
+    }
+}
+
 // The host looks into the memory itself.
 TEST_P(TextureAccess, UpdatesWriteTheirBoxAndNothingElse) {
     constexpr uint32_t kPadding = 12;
-    for (TextureCase test : kTextures) {
-        SCOPED_TRACE(test.name);
-        test.texture.bind = kSampled;
-        const auto resource = device.Create(test.texture);
-        const UINT mip = test.texture.mips / 2, slice = test.texture.slices - 1;
-        const UINT subresource = slice * test.texture.mips + mip;
-        const D3D10_DDI_BOX all = BoxOf(test.texture, mip);
-        const auto align = [](INT value, INT block) { return value / block * block; };
-        const D3D10_DDI_BOX part{align(all.right / 3, test.blockWidth),
-                                 align(all.bottom / 3, test.blockHeight),
-                                 all.back / 3,
-                                 all.right,
-                                 std::max(align(all.bottom - 1, test.blockHeight), 1),
-                                 std::max(all.back - 1, 1)};
-        const auto update = [&](const D3D10_DDI_BOX* box, uint32_t seed) {
-            const Rows rows = RowsOf(test, box ? *box : all);
-            const Bytes contents = Pattern(rows.Size(), seed);
-            const UINT rowPitch = rows.bytes + kPadding, slicePitch = rowPitch * rows.count + kPadding;
-            Bytes padded(slicePitch * rows.slices - kPadding - kPadding);
-            for (size_t row = 0; row < rows.count * rows.slices; ++row)
-                std::memcpy(&padded[row / rows.count * slicePitch + row % rows.count * rowPitch],
-                            &contents[row * rows.bytes], rows.bytes);
-            device.Update(resource, padded.data(), rowPitch, slicePitch, subresource, box);
-            return contents;
-        };
-
-        const Rows rows = RowsOf(test, all), partRows = RowsOf(test, part);
-        Bytes expected = update(nullptr, 1);
-        const Bytes inPart = update(&part, 2);
-        for (size_t row = 0; row < partRows.count * partRows.slices; ++row) {
-            const size_t z = part.front + row / partRows.count;
-            const size_t y = part.top / test.blockHeight + row % partRows.count;
-            std::memcpy(&expected[(z * rows.count + y) * rows.bytes + part.left / test.blockWidth * test.elementBytes],
-                        &inPart[row * partRows.bytes], partRows.bytes);
+    for (const bool isBusy : {false, true}) {
+        for (TextureCase test : kTextures) {
+            SCOPED_TRACE(testing::Message() << test.name << (isBusy ? ", while the GPU reads it" : ""));
+            test.texture.bind = kSampled;
+            const auto resource = device.Create(test.texture);
+            const UINT mip = test.texture.mips / 2, slice = test.texture.slices - 1;
+            const D3D10_DDI_BOX all = BoxOf(test.texture, mip), part = PartOf(test, all);
+            Bytes expected(RowsOf(test, all).Size());
+            for (const D3D10_DDI_BOX& box : {all, part}) {
+                const Rows rows = RowsOf(test, box);
+                const UINT rowPitch = rows.bytes + kPadding, slicePitch = rowPitch * rows.count + kPadding;
+                const Bytes contents = Pattern(rows.Size(), box.left);
+                Bytes padded(slicePitch * rows.slices);
+                ForEachRow({padded.data(), rowPitch, slicePitch}, rows,
+                           [&](uint8_t* row, size_t at) { std::memcpy(row, &contents[at], rows.bytes); });
+                if (isBusy) ReadByGpu(resource, 4);
+                device.Update(resource, padded.data(), rowPitch, slicePitch, slice * test.texture.mips + mip, &box);
+                Insert(test, all, box, contents, expected);
+            }
+            Bytes found;
+            for (INT z = 0; z < all.back; ++z)
+                found = Joined(found, device.Contents<uint8_t>(resource, mip, slice + z));
+            EXPECT_EQ(found, expected);
         }
-        Bytes found;
-        for (uint32_t z = 0; z < rows.slices; ++z)
-            found = Joined(found, device.Contents<uint8_t>(resource, mip, slice + z));
-        EXPECT_EQ(found, expected);
     }
 }
 
