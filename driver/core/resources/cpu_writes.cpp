@@ -72,13 +72,15 @@ HRESULT TakeFreshMemory(Device& device, Resource& buffer, GpuAllocation* old) {
     return RenameAllocation(device, buffer.main, old);
 }
 
-// Some adapters want it so for constants that the GPU may be reading, whatever the application promises.
+// Some adapters want it so for constants that the GPU may be reading, whatever the application promises. Once a batch
+// is enough.
 bool MustMove(const Device& device, Resource& buffer) {
-    const ResourceDesc& desc = buffer.desc;
-    if (!device.adapter.info.Has(adapter_info::kMoveBusyConstants) || !desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER))
-        return false;
+    if (!device.adapter.info.Has(adapter_info::kMoveBusyConstants)) return false;
     const auto period = static_cast<uint32_t>(device.commands.batchFence);
-    return std::exchange(buffer.ring.noOverwriteStamp, period) != period && IsBusy(device, buffer.main);
+    if (!buffer.desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER) || buffer.ring.noOverwriteStamp == period) return false;
+    if (!IsBusy(device, buffer.main)) return false;
+    buffer.ring.noOverwriteStamp = period;
+    return true;
 }
 
 void CountWrap(DiscardRing& ring) {

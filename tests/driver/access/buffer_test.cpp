@@ -53,6 +53,26 @@ TEST_P(BufferAccess, NoOverwriteAddsToTheNewestContents) {
     }
 }
 
+// Some adapters read constants ahead, so that even additions would disturb them.
+TEST_P(BufferAccess, BusyConstantsMoveWhereTheAdapterWantsIt) {
+    AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+    info.Set(adapter_info::kMoveBusyConstants);
+    host::Adapter moving(info);
+    moving.kernel.SetGpuPace(host::Pace::Late);
+    host::Device other(moving);
+    const auto buffer = other.Create(Buffer{.size = 64, .bind = kConstants, .usage = kDynamic});
+    const auto map = [&] { return static_cast<uint32_t*>(other.Map(buffer, kNoOverwrite).pData); };
+    uint32_t* const first = map();
+    first[0] = 7;
+    EXPECT_EQ(map(), first);
+    auto& resource = *kin9::ResourceFrom(buffer);
+    ReferenceAllocation(kin9::DeviceFrom(other.tables.hDevice), resource.main, false);
+    uint32_t* const second = map();
+    EXPECT_NE(second, first);
+    EXPECT_EQ(second[0], 7u);
+    EXPECT_EQ(map(), second) << "once a batch";
+}
+
 TEST_P(BufferAccess, RingsFollowTheTrafficOfABatch) {
     constexpr uint32_t k64KiB = 0x10000;
     struct Case {

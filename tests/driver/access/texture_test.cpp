@@ -118,6 +118,24 @@ TEST_P(TextureAccess, MapsKeepWhatIsWritten) {
     }
 }
 
+TEST_P(TextureAccess, PlanesFollowOneAnother) {
+    constexpr UINT kWidth = 24, kHeight = 10;
+    constexpr Rows kRows{kWidth, kHeight * 3 / 2, 1};
+    constexpr D3D10_DDI_BOX kPart{4, 2, 0, 12, 8, 1};
+    Bytes contents = Pattern(kRows.Size(), 1);
+    const Bytes part = Pattern(8 * 9, 2);
+    const D3D10_DDIARG_SUBRESOURCE_UP initial{contents.data(), kWidth, 0};
+    const Texture texture{.width = kWidth, .height = kHeight, .format = DXGI_FORMAT_NV12, .bind = kSampled};
+    const auto resource = device.Create(texture, {&initial, 1});
+    ReadByGpu(resource, 4);
+    device.Update(resource, part.data(), 8, 0, 0, &kPart);
+    for (size_t row = 0; row < 9; ++row) {
+        const size_t y = row < 6 ? 2 + row : kHeight + 1 + row - 6;
+        std::memcpy(&contents[y * kWidth + 4], &part[row * 8], 8);
+    }
+    EXPECT_EQ(Read(resource, 0, kRows), contents);
+}
+
 // A part in the middle that begins and ends with whole blocks.
 D3D10_DDI_BOX PartOf(const TextureCase& test, const D3D10_DDI_BOX& all) {
     const INT width = test.blockWidth, height = test.blockHeight;
