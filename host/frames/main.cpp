@@ -1,6 +1,7 @@
 // Shows what the driver does on this machine.
 #include "host/frames/offer.h"
 #include "host/frames/options.h"
+#include "host/frames/render.h"
 #include "host/kernel/faults.h"
 
 #include <exception>
@@ -18,8 +19,9 @@ ExitCode Run(const Options& options) {
         result = kDriverFailed;
     });
     for (const Family family : options.families) {
-        const host::Adapter adapter(family);
+        host::Adapter adapter(family);
         std::cout << DescribeOffer(adapter);
+        RenderFrames(adapter, options);
     }
     return result;
 }

@@ -4,9 +4,12 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <string_view>
 
 namespace {
+
+constexpr uint32_t kLargestSide = 16384;
 
 struct Option {
     std::string_view name;
@@ -21,8 +24,30 @@ void AddFamily(Options& options, std::string_view value) {
     options.families.push_back(*family);
 }
 
+uint32_t NumberFrom(std::string_view text, uint32_t maximum) {
+    uint32_t number = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+    if (error != std::errc() || end != text.end() || number < 1 || number > maximum)
+        throw WrongUsage("not a number from 1 to " + std::to_string(maximum) + ": " + std::string(text));
+    return number;
+}
+
+void SetSize(Options& options, std::string_view value) {
+    const size_t middle = value.find('x');
+    if (middle == value.npos) throw WrongUsage("a size looks like 640x360, not like " + std::string(value));
+    options.size = {NumberFrom(value.substr(0, middle), kLargestSide),
+                    NumberFrom(value.substr(middle + 1), kLargestSide)};
+}
+
 constexpr std::array kOptions = {
     Option{"--family", "Kin9|Kin11", "only this render-core family", AddFamily},
+    Option{"--size", "WIDTHxHEIGHT", "of the frames in pixels; 640x360 if not given", SetSize},
+    Option{"--frames", "NUMBER", "how many to render; 60 if not given",
+           [](Options& options, std::string_view value) { options.frames = NumberFrom(value, 100000); }},
+    Option{"--folder", "PATH", "where the pictures of the last frames go; frames if not given",
+           [](Options& options, std::string_view value) { options.folder = value; }},
+    Option{"--batches", "", "print what the GPU gets, a line a command",
+           [](Options& options, std::string_view) { options.printBatches = true; }},
     Option{"--help", "", "this text", [](Options& options, std::string_view) { options.help = true; }},
 };
 
@@ -30,7 +55,7 @@ constexpr std::array kOptions = {
 
 std::string HelpText() {
     std::string text =
-        "Loads the display driver, opens an adapter of each render-core family and prints what it offers.\n\n";
+        "Loads the display driver, prints what it offers on each render-core family, and renders frames with it.\n\n";
     for (const Option& option : kOptions) {
         std::string usage(option.name);
         if (!option.value.empty()) usage.append(" ").append(option.value);

@@ -2,7 +2,9 @@
 #pragma once
 
 #include "ddi/adapter_info.h"
+#include "host/frames/scene.h"
 
+#include <filesystem>
 #include <span>
 #include <stdexcept>
 #include <string>
@@ -10,6 +12,10 @@
 
 struct Options {
     std::vector<Family> families;
+    FrameSize size;
+    uint32_t frames = 60;
+    std::filesystem::path folder = "frames";
+    bool printBatches = false;
     bool help = false;
 };
 

@@ -15,6 +15,9 @@ public:
     // Always the same handle: after a flip it leads to the next buffer's memory.
     D3D10DDI_HRESOURCE BackBuffer() const { return buffers_.front(); }
 
+    // What a flip showed last.
+    D3D10DDI_HRESOURCE FrontBuffer() const { return buffers_.back(); }
+
     // Shows the back buffer, and rotates the buffers after a flip.
     HRESULT Present(UINT flags = kPresentFlip, UINT flipInterval = 1);
 
