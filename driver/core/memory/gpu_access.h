@@ -21,7 +21,7 @@ inline uint8_t MemoryControl(const Device& device, MemoryUsage usage) {
     return device.memory.policies.cacheControl[static_cast<uint8_t>(usage)];
 }
 inline uint8_t MemoryControl(const Device& device, const GpuAllocation& allocation, MemoryUsage usage) {
-    return MemoryControl(device, usage) | allocation.isProtected;
+    return MemoryControl(device, usage) | allocation.hasControlBit;
 }
 inline uint8_t MemoryControl(const Device& device, const GpuAllocation& allocation) {
     return MemoryControl(device, allocation, allocation.usage);

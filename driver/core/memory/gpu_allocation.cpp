@@ -133,7 +133,7 @@ HRESULT Adopt(Device& device, RuntimeHandle hRTResource, GpuAllocation& allocati
     allocation.allocationSize = layout.AllocationSize();
     allocation.usage = request.usage;
     allocation.isPrimary = request.flags.Has(LayoutFlag::Primary);
-    allocation.isProtected = request.protection != 0;
+    allocation.hasControlBit = request.protection != 0 || request.flags.Has(LayoutFlag::RenderCompression);
     if (device.adapter.tracker) {
         const bool isCommandBuffer = request.flags.Has(LayoutFlag::DriverData);
         device.adapter.tracker->Track(allocation.hAllocation,

@@ -35,7 +35,7 @@ struct AllocationState {
     MemoryUsage usage{};
     bool isResident = false;
     bool isPrimary = false;          // batches that write it name it to the kernel driver
-    bool isProtected = false;        // commands say so in their memory control
+    bool hasControlBit = false;      // protected or compressed: commands say so in their memory control
     bool flipsWithoutWait = false;   // as the kernel driver was told last
     bool belongsToResource = false;  // of the runtime, so it never serves another one
     uint8_t offerPriority = 0;       // of an offer that waits for the batch being written; 0: none

@@ -225,6 +225,24 @@ TEST_P(Resources, FailuresLeaveNothingBehind) {
         });
 }
 
+// The kernel driver is told which shown surfaces a batch writes, so they have to be there when it is submitted.
+TEST_P(Resources, ShownSurfacesAreDestroyedAfterTheirLastBatch) {
+    const auto target = device.Create(Texture{.width = 64,
+                                              .height = 64,
+                                              .bind = kTarget | kShown,
+                                              .misc = D3D10_DDI_RESOURCE_MISC_SHARED,
+                                              .primary = DXGI_DDI_PRIMARY_DESC{}});
+    const auto view = device.Create(host::RenderTargetView{target});
+    device.Finish();
+    adapter.kernel.KeepSubmissions();
+    device.ClearRenderTargetView(view, std::array{1.0f, 0.0f, 0.0f, 1.0f}.data());
+    device.Destroy(view);
+    device.Destroy(target);
+    const auto submissions = adapter.kernel.TakeSubmissions();
+    ASSERT_EQ(submissions.size(), 1);
+    EXPECT_EQ(submissions[0].writtenPrimaries.size(), 1);
+}
+
 // --- refusals ------------------------------------------------------------------------------------------------------
 
 // What a runtime may hand to the driver, and this one's own code would not.
