@@ -147,10 +147,8 @@ inline constexpr AdapterBit kNoSampledHierarchicalDepth{kFirstFreeByte, 1};  // 
 inline constexpr AdapterBit kHierarchicalDepth16Only{kFirstFreeByte, 2};     // samplers know it for D16_UNORM alone
 inline constexpr AdapterBit kFormatChangeInvalidates{kFirstFreeByte, 3};     // the texture cache, for internal passes
 inline constexpr AdapterBit kMoveBusyConstants{kFirstFreeByte, 4};           // before the CPU adds to them
-inline constexpr AdapterField<uint32_t> kTargetAlias{kFirstFreeByte + 4};    // an AliasKind for linear render targets
 inline constexpr AdapterBit kReplaceThreeDMode{kFirstFreeByte, 8};           // Kin11: the bits without a name too
 inline constexpr AdapterBit kPeriodicStall{kFirstFreeByte, 9};               // every 32 primitives
-inline constexpr AdapterBit kFlipWaits{kFirstFreeByte, 10};  // writing to a shown surface waits for its flip
 inline constexpr AdapterBit kNoDomainCache{kFirstFreeByte, 11};
 inline constexpr AdapterBit kExtraState{kFirstFreeByte, 12};  // Kin11
 inline constexpr AdapterBit kNoExtraThreads{kFirstFreeByte, 13};

@@ -5,17 +5,31 @@
 //     TEST_P(Clears, FillTheTarget) { ... device.ClearRenderTargetView(...) ... }
 #pragma once
 
+#include "driver/adapter/settings.h"
 #include "host/runtime/device.h"
+#include "platform/registry.h"
 #include "tests/faults.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <string>
+#include <string_view>
 
 inline void PrintTo(Family family, std::ostream* out) {
     *out << host::NameOf(family);
 }
+
+// Sets a switch of the driver for every adapter that opens while this lives.
+class SwitchedOn {
+public:
+    explicit SwitchedOn(std::string_view name, uint32_t value = 1) {
+        platform::SetRegistryValue(platform::Hive::LocalMachine, kSwitchesKey, name, std::array{value});
+    }
+    ~SwitchedOn() { platform::ClearRegistry(); }
+    SwitchedOn(const SwitchedOn&) = delete;
+};
 
 // Opens the adapter alone.
 class AdapterTest : public testing::TestWithParam<Family> {

@@ -58,17 +58,17 @@ Settings3D ReadSettings3D(const AdapterInfo& info) {
 }
 
 Switches ReadSwitches() {
-    constexpr std::pair<std::string_view, bool Switches::*> kSwitches[] = {
+    constexpr std::pair<std::string_view, uint32_t Switches::*> kSwitches[] = {
         {"RenderCompression", &Switches::renderCompression},
         {"HierarchicalDepth", &Switches::hierarchicalDepth},
-        {"LinearTargetAliases", &Switches::linearTargetAliases},
+        {"LinearTargetAlias", &Switches::linearTargetAlias},
         {"FlipWaits", &Switches::flipWaits},
     };
     Switches switches;
     const auto key = RegistryKey::Open(Hive::LocalMachine, kSwitchesKey);
     for (const auto& [name, member] : kSwitches) {
         std::array<uint32_t, 1> value{};
-        switches.*member = Read(key, name, value) && value[0] != 0;
+        if (Read(key, name, value)) switches.*member = value[0];
     }
     return switches;
 }

@@ -21,14 +21,15 @@ Settings3D ReadSettings3D(const AdapterInfo& info);
 
 // --- switches for the driver's engineers ---------------------------------------------------------------------------
 
-// Each is a value of this key, on when its 32 bits are not 0.
+// Each is a 32-bit value of this key; 0 is off.
 inline constexpr char kSwitchesKey[] = R"(Software\Kalvo\Display\D3D10)";
 
 struct Switches {
-    bool renderCompression = false;    // "RenderCompression": render targets get compression control surfaces
-    bool hierarchicalDepth = false;    // "HierarchicalDepth": depth is tested and cleared by blocks
-    bool linearTargetAliases = false;  // "LinearTargetAliases": clear linear 16- and 32-bit targets as wider texels
-    bool flipWaits = false;            // "FlipWaits": the first write to a shown surface waits for its flip
+    uint32_t renderCompression = 0;  // "RenderCompression": render targets get compression control surfaces
+    uint32_t hierarchicalDepth = 0;  // "HierarchicalDepth": depth is tested and cleared by blocks
+    uint32_t linearTargetAlias = 0;  // "LinearTargetAlias": write linear 16- and 32-bit targets as texels of 4 bytes
+                                     // (2), 8 bytes (3) or 16 bytes (4)
+    uint32_t flipWaits = 0;  // "FlipWaits": the first write to a shown surface waits for its flip
 };
 
 Switches ReadSwitches();

@@ -26,7 +26,7 @@ CommandBuffer::~CommandBuffer() = default;
 HRESULT OpenCommandBuffer(Device& device) {
     CommandBuffer& commands = device.commands;
     commands.batchMemoryBudget = BatchMemoryBudget(device.adapter.info);
-    if (device.adapter.info.Has(adapter_info::kFlipWaits)) commands.submitData.pipeline = kPipelineFlipWaits;
+    if (device.adapter.switches.flipWaits) commands.submitData.pipeline = kPipelineFlipWaits;
     if (const HRESULT hr = CreateInternalAllocation(device, AllocationKind::DataBlob, kMarkersSize, commands.markers);
         Failed(hr))
         return hr;

@@ -155,7 +155,7 @@ void UseAlias(const Device& device, RenderTargetView& view) {
         {AliasKind::R16G16B16A16_UINT, SurfaceFormat::R16G16B16A16_UINT, 8},
         {AliasKind::R32G32B32A32_UINT, SurfaceFormat::R32G32B32A32_UINT, 16},
     };
-    const AliasKind wanted{static_cast<uint8_t>(device.adapter.info.Get(adapter_info::kTargetAlias))};
+    const AliasKind wanted{static_cast<uint8_t>(device.adapter.switches.linearTargetAlias)};
     const auto* alias = std::ranges::find(kAliases, wanted, &Alias::kind);
     const uint32_t pixelBytes = FormatOf(view.format).elementBytes;
     const bool isPacked = pixelBytes == 2 || pixelBytes == 4;

@@ -103,9 +103,8 @@ TEST_P(TargetClears, WriteEveryFormat) {
 TEST_P(TargetClears, WriteEveryFormatThroughAliases) {
     for (const uint32_t alias : {2, 3, 4}) {
         SCOPED_TRACE(testing::Message() << "alias " << alias);
-        AdapterInfo info = host::DefaultAdapterInfo(GetParam());
-        info.Set(adapter_info::kTargetAlias, alias);
-        host::Adapter aliasing(info);
+        const SwitchedOn aliases("LinearTargetAlias", alias);
+        host::Adapter aliasing(GetParam());
         host::Device other(aliasing);
         ExpectEveryFormat(other, {.width = 32, .dimension = D3D10DDIRESOURCE_TEXTURE1D});
         ExpectEveryFormat(other, {.width = 21, .dimension = D3D10DDIRESOURCE_TEXTURE1D});

@@ -196,9 +196,8 @@ TEST_P(Views, WriteLinearTargetsSeveralPixelsAtATime) {
     constexpr std::pair<uint32_t, UINT> kPixelsByKind[] = {{0, 1}, {2, 1}, {3, 2}, {4, 4}, {5, 1}};
     for (const auto& [kind, pixels] : kPixelsByKind) {
         SCOPED_TRACE(kind);
-        AdapterInfo info = host::DefaultAdapterInfo(GetParam());
-        info.Set(adapter_info::kTargetAlias, kind);
-        host::Adapter aliasing(info);
+        const SwitchedOn aliases("LinearTargetAlias", kind);
+        host::Adapter aliasing(GetParam());
         host::Device other(aliasing);
         const host::Texture line{.width = 64, .format = DXGI_FORMAT_B8G8R8A8_UNORM, .bind = kTarget, .dimension = k1D};
         const auto view = other.Create(host::RenderTargetView{other.Create(line)});
