@@ -203,9 +203,8 @@ TEST_P(TargetClears, WaitUntilTheirResourceIsUsed) {
 
 // With the setting, the first write to a shown surface waits until the display has left it.
 TEST_P(TargetClears, WaitForTheFlipOfAShownTarget) {
-    AdapterInfo info = host::DefaultAdapterInfo(GetParam());
-    info.Set(adapter_info::kFlipWaits);
-    host::Adapter waiting(info);
+    const SwitchedOn flipWaits("FlipWaits");
+    host::Adapter waiting(GetParam());
     host::Device other(waiting);
     host::SwapChain chain(other, 8, 8);
     EXPECT_EQ(chain.Present(), S_OK);
