@@ -119,7 +119,7 @@ HRESULT TakeBatchMemory(Device& device) {
     const GpuAllocation& oldest = sets.front()->commands;
     if (IsBusy(device, oldest)) {
         if (sets.size() < kMostSets && Succeeded(AddSet(device))) return S_OK;
-        if (const HRESULT hr = WaitForFence(device, oldest.lastUseFence); Failed(hr)) return hr;
+        if (Failed(WaitForFence(device, oldest.lastUseFence))) return AddSet(device);  // rather one more than none
     }
     std::ranges::rotate(sets, sets.begin() + 1);
     GrowBatchMemory(device);

@@ -143,6 +143,49 @@ TEST_F(SUITE(Batches), StartAfreshAfterAFailedSubmission) {
     EXPECT_THAT(Results(), ElementsAre(0, 0, 0, 2, 2, 2));
 }
 
+// Every call fails once while heaps grow, windows move, batches wait for memory and are submitted.
+TEST_F(SUITE(Batches), SurviveEachFailingCall) {
+    adapter.kernel.SetGpuPace(host::Pace::Late);
+    WithEachCallFailing(adapter.kernel, E_OUTOFMEMORY, [&] {
+        size_t failures = 0;
+        for (uint32_t i = 1; i <= 12; ++i) {
+            if (Failed(EnsureSpace(core, {.vertices = i << 15, .kernels = i << 10}))) {
+                ++failures;
+                continue;
+            }
+            core.commands.vertexRing.Take(i << 15, 64);
+            core.commands.instructionHeap.Take(i << 10, 64);
+            stream.Write(MiNoop{});
+        }
+        failures += Failed(FlushDevice(core, FlushFlags::EvenEmpty));
+        EXPECT_EQ(device.TakeErrors().size(), failures);
+        EXPECT_FALSE(core.removed);
+    });
+}
+
+TEST_F(SUITE(Batches), EndEarlyWhenTheyReferToTooMuchMemory) {
+    EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
+    stream.Write(MiNoop{});
+    const uint64_t batch = core.commands.batchFence;
+    core.commands.batchMemoryBudget = core.commands.referencedBytes;
+    EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
+    EXPECT_EQ(core.commands.batchFence, batch + 1);
+}
+
+// Whoever still writes needs no test of its own.
+TEST_F(SUITE(Batches), TakeAnythingOnceTheGpuIsGone) {
+    device.kernel.Remove();
+    FlushDevice(core, FlushFlags::EvenEmpty);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(D3DDDIERR_DEVICEREMOVED));
+    for (uint32_t i = 0; i < 1000; ++i) {
+        EXPECT_EQ(EnsureSpace(core, {.commands = 1024, .dynamic = 1024, .surfaces = 1024}), S_OK);
+        for (uint32_t dword = 0; dword < 256; ++dword) stream.Write(MiNoop{});
+        core.commands.dynamicHeap.Take(1024, 1);
+        core.commands.surfaceHeap.Take(1024, 1);
+    }
+    EXPECT_THAT(device.TakeErrors(), IsEmpty());
+}
+
 TEST_F(SUITE(Batches), AreSubmittedOnlyWithContents) {
     adapter.kernel.KeepSubmissions();
     FlushDevice(core);  // the first one always
