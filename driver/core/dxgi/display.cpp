@@ -67,7 +67,7 @@ HRESULT DDI_CALL RotateResourceIdentities(DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIE
     // What waits names its resource by the handle, which is about to lead elsewhere.
     ReplayRecordedCalls(device);
     const ScopedPredicationOff predicationOff(device);
-    for (const D3D10DDI_HRESOURCE handle : handles) PrepareResourceForUse(device, *ResourceFrom(handle), true);
+    for (const D3D10DDI_HRESOURCE handle : handles) PrepareResourceForUse(device, *ResourceFrom(handle));
 
     for (size_t i = 1; i < handles.size(); ++i) ExchangeIdentities(handles[i - 1], handles[i]);
     for (const D3D10DDI_HRESOURCE handle : handles) device.marks.stateDirty |= ResourceFrom(handle)->boundMask;

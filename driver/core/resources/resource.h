@@ -190,8 +190,8 @@ bool IsInBatch(const Device& device, Resource& resource);
 
 // --- getting it ready ------------------------------------------------------------------------------------------------
 
-// Carries out what was put off and resolves auxiliary data, so that anything may read or write the resource.
-void PrepareResourceForUse(Device& device, Resource& resource, bool skipAux = false);
+// Carries out what was put off, so that anything may read or write the resource.
+void PrepareResourceForUse(Device& device, Resource& resource);
 void ResolvePendingClear(Device& device, Resource& resource);
 void ResolvePendingCopy(Device& device, Resource& resource);
 

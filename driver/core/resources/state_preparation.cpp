@@ -21,7 +21,7 @@ private:
 
 }  // namespace
 
-void PrepareResourceForUse(Device& device, Resource& resource, bool) {
+void PrepareResourceForUse(Device& device, Resource& resource) {
     ResolvePendingClear(device, resource);
     ResolvePendingCopy(device, resource);
 }

@@ -322,4 +322,16 @@ TEST_P(Views, RefuseWhatTheResourceDoesNotHave) {
     EXPECT_THAT(device.TakeErrors(), testing::ElementsAre(E_INVALIDARG));
 }
 
+TEST_P(Views, NeedAResource) {
+    std::array<uint32_t, 5> privateMemory;
+    const D3D10DDI_HRENDERTARGETVIEW view{privateMemory.data()};
+    const D3D10DDIARG_CREATERENDERTARGETVIEW ofNothing{};
+    for (const auto* arguments : {&ofNothing, static_cast<const D3D10DDIARG_CREATERENDERTARGETVIEW*>(nullptr)}) {
+        privateMemory.fill(0xCDCDCDCD);
+        device.CreateRenderTargetView(arguments, view, nullptr);
+        EXPECT_THAT(device.TakeErrors(), testing::ElementsAre(kErrNullArgument));
+        device.DestroyRenderTargetView(view);  // as some runtimes do
+    }
+}
+
 }  // namespace
