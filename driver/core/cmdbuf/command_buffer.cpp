@@ -36,12 +36,7 @@ HRESULT OpenCommandBuffer(Device& device) {
 }
 
 void CloseCommandBuffer(Device& device) {
-    CommandBuffer& commands = device.commands;
-    if (commands.layoutDevice) device.adapter.layouts->DetachDevice(commands.layoutDevice);
-    commands.indirectDraws.reset();
-    commands.batches.reset();
-    DestroyAllocation(commands.instructions);
-    DestroyAllocation(commands.markers);
+    if (device.commands.layoutDevice) device.adapter.layouts->DetachDevice(device.commands.layoutDevice);
 }
 
 }  // namespace CORE

@@ -76,11 +76,8 @@ Device::~Device() {
     if (commands.submittedOnce) WaitForFence(*this, commands.lastSubmittedFence);
     if (created && runtime.coreLayer.pfnPerformAmortizedProcessingCb)
         runtime.coreLayer.pfnPerformAmortizedProcessingCb(runtime.hRTCoreLayer);
-    tool.reset();
-    uploads.reset();
     CloseCommandBuffer(*this);
     CloseContext(*this);
-    CloseMemory(*this);
 }
 
 // --- the adapter's functions ---------------------------------------------------------------------------------------

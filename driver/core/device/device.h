@@ -68,17 +68,19 @@ struct Device {
     std::atomic<bool> removed = false;  // the GPU is gone: nothing is written or submitted any more
     D3DKMT_HANDLE hContext = 0;         // the GPU context that runs the batches
 
+    // The first is destroyed last: all others may own memory.
     Memory memory;
     CommandBuffer commands;
     HardwareModes modes;
     StateMarks marks;
-    bool predicationEnabled = false;  // draws and dispatches obey the application's predicate
     KernelOffsets kernelOffsets{};
-    std::array<uint8_t, 3> displaysWithoutFastClear{};  // Kin9: those that can't show a surface before its resolve
     std::unique_ptr<CallRecorder> recorder;  // from the first dispatch on
     std::unique_ptr<UploadBuffer> uploads;   // from the first upload on
     VideoLink video;                         // from the first request for video functions on
     std::unique_ptr<ToolLink> tool;          // while an instrumentation tool is attached
+
+    bool predicationEnabled = false;                    // draws and dispatches obey the application's predicate
+    std::array<uint8_t, 3> displaysWithoutFastClear{};  // Kin9: those that can't show a surface before its resolve
 };
 
 // The runtime's memory need not be aligned; the device begins at its first multiple of 16.

@@ -1,12 +1,16 @@
 // The runtime's own flush.
 #include "driver/core/device/entry_points.h"
 #include "driver/core/draw/call_recorder.h"
+#include "driver/core/resources/upload_buffer.h"
 
 namespace CORE {
 
 BOOL DDI_CALL Flush(D3D10DDI_HDEVICE hDevice, UINT contextType, UINT flushFlags) {
     Device& device = DeviceFrom(hDevice);
-    if (flushFlags & kFlushReleaseTemporaryMemory) ReleasePassedMemory(device);
+    if (flushFlags & kFlushReleaseTemporaryMemory) {
+        device.uploads.reset();
+        device.memory.releases.FreeAllPassed(CompletedFence(device.memory));
+    }
     ReplayRecordedCalls(device);
     if (contextType == kFlushContextVideo) return TRUE;  // this device has no video work
 

@@ -42,6 +42,7 @@ HRESULT CreatePagingQueue(const RuntimeLink& runtime, Memory& memory) {
 
 HRESULT OpenMemory(Device& device) {
     Memory& memory = device.memory;
+    memory.runtime = &device.runtime;
     const AdapterInfo& info = device.adapter.info;
     memory.keepMapped = !info.Has(adapter_info::kNeverKeepMapped);
     memory.isAtCpuAddresses = info.Has(adapter_info::kCpuAddressesForGpu) && !info.Has(adapter_info::kOwnGpuAddresses);
@@ -51,17 +52,15 @@ HRESULT OpenMemory(Device& device) {
     return Failed(hr) ? hr : CreatePagingQueue(device.runtime, memory);
 }
 
-void CloseMemory(Device& device) {
-    Memory& memory = device.memory;
-    const RuntimeLink& runtime = device.runtime;
-    memory.releases.FreeAllPassed(UINT64_MAX);
-    if (memory.hPagingQueue) {
-        const D3DDDI_DESTROYPAGINGQUEUE arguments{memory.hPagingQueue};
-        runtime.kernel.pfnDestroyPagingQueueCb(runtime.hRTDevice, &arguments);
+Memory::~Memory() {
+    releases.FreeAllPassed(UINT64_MAX);
+    if (hPagingQueue) {
+        const D3DDDI_DESTROYPAGINGQUEUE arguments{hPagingQueue};
+        runtime->kernel.pfnDestroyPagingQueueCb(runtime->hRTDevice, &arguments);
     }
-    if (memory.hFence) {
-        const D3DDDICB_DESTROYSYNCHRONIZATIONOBJECT arguments{memory.hFence};
-        runtime.kernel.pfnDestroySynchronizationObjectCb(runtime.hRTDevice, &arguments);
+    if (hFence) {
+        const D3DDDICB_DESTROYSYNCHRONIZATIONOBJECT arguments{hFence};
+        runtime->kernel.pfnDestroySynchronizationObjectCb(runtime->hRTDevice, &arguments);
     }
 }
 

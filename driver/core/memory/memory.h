@@ -10,6 +10,8 @@
 
 namespace CORE {
 
+struct RuntimeLink;
+
 // A fence value that several threads may raise and that never falls.
 class RisingFence {
 public:
@@ -33,7 +35,12 @@ struct MemoryPolicies {
 // What a fence shows before there is one.
 inline constexpr UINT64 kNoFence = 0;
 
+// Outlives all other parts of the device, which may own memory.
 struct Memory {
+    ~Memory();
+
+    const RuntimeLink* runtime = nullptr;  // set once there may be something to give back
+
     // The fence that every submission signals. Its completed value is read where the GPU writes it.
     D3DKMT_HANDLE hFence = 0;
     const volatile UINT64* completedFenceAddress = &kNoFence;
@@ -55,10 +62,8 @@ struct Memory {
     bool hasWaitingOffers = false;
 };
 
-// Creation's and destruction's share in this folder: the fence, the paging queue, and what they need. Closing also
-// takes back what a failed opening left, and comes after all other parts have given back their memory.
+// Creation's share in this folder: the fence, the paging queue, and what they need.
 HRESULT OpenMemory(Device& device);
-void CloseMemory(Device& device);
 
 // For after every submission: gives back the memory that the GPU has passed meanwhile, and makes the offers that
 // waited.
