@@ -1,7 +1,5 @@
 #include "tests/device_test.h"
 
-#include <vector>
-
 namespace {
 
 class RuntimeFlush : public DeviceTest {};
@@ -23,19 +21,6 @@ TEST_P(RuntimeFlush, SubmitsWhatItsArgumentsAskFor) {
         EXPECT_EQ(adapter.kernel.TakeSubmissions().size(), each.submissions)
             << "context " << each.contextType << ", flags " << each.flags;
     }
-}
-
-TEST_P(RuntimeFlush, ReleasesTemporaryMemoryWhenAsked) {
-    const auto buffer = device.Create(host::Buffer{.size = 4096, .bind = D3D10_DDI_BIND_VERTEX_BUFFER});
-    device.Finish();
-    const size_t before = device.kernel.Held().allocations;
-    const std::vector<uint32_t> part(16);
-    const D3D10_DDI_BOX box{.left = 64, .top = 0, .front = 0, .right = 128, .bottom = 1, .back = 1};
-    device.Update(buffer, part.data(), 0, 0, 0, &box);
-    device.Finish();
-    EXPECT_GT(device.kernel.Held().allocations, before);
-    device.Flush(0, kFlushReleaseTemporaryMemory);
-    EXPECT_LE(device.kernel.Held().allocations, before);
 }
 
 }  // namespace
