@@ -94,9 +94,15 @@ void InstallFunctions(const RuntimeLink& runtime) {
         functions.pfn##name = DeviceEntry<slot, &name, AnswerOf(#result, E_OUTOFMEMORY)>();
 #include "ddi/device_functions.def"
 
-    // A copy converts where it must. The layers above rely on finding the same function twice.
+    // One function serves several slots: a copy converts where it must, a map finds out what it maps. The layers above
+    // rely on finding the same function twice.
     functions.pfnResourceConvert = functions.pfnResourceCopy;
     functions.pfnResourceConvertRegion = functions.pfnResourceCopyRegion;
+    functions.pfnDynamicIABufferMapDiscard = functions.pfnDynamicConstantBufferMapDiscard;
+    functions.pfnDynamicIABufferMapNoOverwrite = functions.pfnDynamicConstantBufferMapNoOverwrite;
+    functions.pfnDynamicIABufferUnmap = functions.pfnDynamicConstantBufferUnmap;
+    functions.pfnDynamicResourceMapDiscard = functions.pfnResourceMap;
+    functions.pfnDynamicResourceUnmap = functions.pfnStagingResourceUnmap = functions.pfnResourceUnmap;
 
     DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions = *runtime.dxgiFuncs;
 #define DXGI_FUNCTION(slot, name, record, loss) \

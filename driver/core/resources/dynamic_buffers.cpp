@@ -1,4 +1,4 @@
-// Maps of dynamic vertex, index and constant buffers. Applications map some for every draw.
+// Maps of dynamic constant, vertex and index buffers. Applications map some for every draw.
 #include "driver/core/device/entry_points.h"
 #include "driver/core/resources/cpu_writes.h"
 
@@ -19,45 +19,22 @@ void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, D3D10DDI_MAPPED_S
     *mapped = {place, buffer.desc.ByteSize(), 0};
 }
 
-void MapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
-    Map(hDevice, hBuffer, mapped, ErrorSite::MapDiscard,
-        [](Device& device, Resource& buffer, std::byte*& place) { return DiscardContents(device, buffer, place); });
-}
-
-void MapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
-    Map(hDevice, hBuffer, mapped, ErrorSite::MapNoOverwrite, KeepContents);
-}
-
-// The memory stays mapped for the next time.
-void Unmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer) {
-    NoteCpuWrite(DeviceFrom(hDevice), *ResourceFrom(hBuffer));
-}
-
 }  // namespace
 
 void DDI_CALL DynamicConstantBufferMapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT,
                                               D3D10_DDI_MAP, UINT, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
-    MapDiscard(hDevice, hResource, pMapped);
-}
-void DDI_CALL DynamicIABufferMapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT, D3D10_DDI_MAP,
-                                        UINT, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
-    MapDiscard(hDevice, hResource, pMapped);
+    Map(hDevice, hResource, pMapped, ErrorSite::MapDiscard,
+        [](Device& device, Resource& buffer, std::byte*& place) { return DiscardContents(device, buffer, place); });
 }
 
 void DDI_CALL DynamicConstantBufferMapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT,
                                                   D3D10_DDI_MAP, UINT, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
-    MapNoOverwrite(hDevice, hResource, pMapped);
-}
-void DDI_CALL DynamicIABufferMapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT, D3D10_DDI_MAP,
-                                            UINT, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
-    MapNoOverwrite(hDevice, hResource, pMapped);
+    Map(hDevice, hResource, pMapped, ErrorSite::MapNoOverwrite, KeepContents);
 }
 
+// The memory stays mapped for the next time.
 void DDI_CALL DynamicConstantBufferUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT) {
-    Unmap(hDevice, hResource);
-}
-void DDI_CALL DynamicIABufferUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT) {
-    Unmap(hDevice, hResource);
+    NoteCpuWrite(DeviceFrom(hDevice), *ResourceFrom(hResource));
 }
 
 }  // namespace CORE

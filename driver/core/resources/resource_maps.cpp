@@ -163,24 +163,10 @@ HRESULT WriteBack(Device& device, Resource& resource, uint32_t subresource) {
     return S_OK;
 }
 
-void Unmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresource, ErrorSite site) {
-    Resource* const resource = ResourceFrom(hResource);
-    if (!resource || subresource >= resource->desc.SubresourceCount()) return;
-    Device& device = DeviceFrom(hDevice);
-    const HRESULT hr = resource->maps ? WriteBack(device, *resource, subresource) : S_OK;
-    UnlockAllocation(device, resource->AllocationOf(subresource));
-    NoteCpuWrite(device, *resource);
-    if (Failed(hr)) ReportError(device, hr, site);
-}
-
 }  // namespace
 
 void DDI_CALL ResourceMap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresource,
                           D3D10_DDI_MAP mapType, UINT mapFlags, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
-    Map(hDevice, hResource, subresource, mapType, mapFlags, pMapped, ErrorSite::Map);
-}
-void DDI_CALL DynamicResourceMapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresource,
-                                        D3D10_DDI_MAP mapType, UINT mapFlags, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
     Map(hDevice, hResource, subresource, mapType, mapFlags, pMapped, ErrorSite::Map);
 }
 void DDI_CALL StagingResourceMap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresource,
@@ -189,13 +175,13 @@ void DDI_CALL StagingResourceMap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hR
 }
 
 void DDI_CALL ResourceUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresource) {
-    Unmap(hDevice, hResource, subresource, ErrorSite::Map);
-}
-void DDI_CALL DynamicResourceUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresource) {
-    Unmap(hDevice, hResource, subresource, ErrorSite::Map);
-}
-void DDI_CALL StagingResourceUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresource) {
-    Unmap(hDevice, hResource, subresource, ErrorSite::StagingMap);
+    Resource* const resource = ResourceFrom(hResource);
+    if (!resource || subresource >= resource->desc.SubresourceCount()) return;
+    Device& device = DeviceFrom(hDevice);
+    const HRESULT hr = resource->maps ? WriteBack(device, *resource, subresource) : S_OK;
+    UnlockAllocation(device, resource->AllocationOf(subresource));
+    NoteCpuWrite(device, *resource);
+    if (Failed(hr)) ReportError(device, hr, ErrorSite::Map);
 }
 
 // Whether a map would have to flush first. What is submitted already is waited for by the map itself.
