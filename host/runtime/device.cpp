@@ -164,6 +164,7 @@ Handle Device::CreateObject(Size size, Creator create, Destroyer destroy, std::o
     const bool destroyIt = destroysFailedObjects_;
     lock.unlock();
     if (destroyIt) object->destroy();
+    kernel.Disown(object.get());
     return {};
 }
 
@@ -200,6 +201,7 @@ void Device::DestroyObject(void* address) {
         objects_.erase(found);
     }
     object->destroy();
+    kernel.Disown(object.get());
 }
 
 // --- resources -----------------------------------------------------------------------------------------------------
