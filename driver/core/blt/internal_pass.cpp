@@ -2,11 +2,7 @@
 
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/commands/bindings.h"
-#include "driver/core/cmdbuf/commands/blending.h"
-#include "driver/core/cmdbuf/commands/constants.h"
-#include "driver/core/cmdbuf/commands/geometry_stages.h"
 #include "driver/core/cmdbuf/commands/state_pointers.h"
-#include "driver/core/cmdbuf/commands/stream_output.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/draw/call_recorder.h"
 #include "driver/core/memory/gpu_access.h"
@@ -16,30 +12,6 @@
 
 namespace CORE {
 namespace {
-
-// --- what never differs, ready as dwords ---------------------------------------------------------------------------
-
-template <Encodable... Commands>
-consteval std::array<uint32_t, SizeOf<Commands...> / 4> Join(const Commands&... commands) {
-    std::array<uint32_t, SizeOf<Commands...> / 4> joined{};
-    auto next = joined.begin();
-    ((next = std::ranges::copy(commands.Dwords(), next).out), ...);
-    return joined;
-}
-
-// No stage before the rasterizer does anything.
-constexpr auto kStagesOff =
-    Join(VertexStage{}, PushConstants{Stage::Vertex}, VfComponentPacking{}, HullStage{}, PushConstants{Stage::Hull},
-         Tessellator{}, PushConstants{Stage::Domain}, GeometryStage{}, PushConstants{Stage::Geometry}, StreamOutput{});
-
-constexpr auto kPixelsAsDrawn = Join(RasterState{}, SetupState{}, AttributeSwizzle{}, SampleMask{}, PixelStageBlend{});
-
-// The header, the position, and the position again as attribute 0.
-constexpr auto kPositions = Join(VertexElements{3}, kVertexHeader, FourFloatsAt(0), FourFloatsAt(0), VfInstancing{0},
-                                 VfInstancing{1}, VfInstancing{2});
-constexpr auto kPositionsAndAttribute =
-    Join(VertexElements{4}, kVertexHeader, FourFloatsAt(0), FourFloatsAt(0), FourFloatsAt(16), VfInstancing{0},
-         VfInstancing{1}, VfInstancing{2}, VfInstancing{3});
 
 // Records of the dynamic-state heap, in one piece that is aligned for the first.
 constexpr uint32_t kBlendAt = 0, kColorCalcAt = 128, kCcViewportAt = 160, kScissorAt = 192, kSfClipViewportAt = 256,
@@ -60,12 +32,9 @@ constexpr auto kRecords = [] {
 // --- sizes -----------------------------------------------------------------------------------------------------------
 
 constexpr uint32_t kStateBytes =
-    sizeof kStagesOff + sizeof kPixelsAsDrawn + sizeof kPositionsAndAttribute +
-    kGraphicsStages * SizeOf<GatherConstants> +
-    SizeOf<VfStatistics, DomainStage, DrawingRectangle, DepthBuffer, StencilBuffer, HierDepthBuffer, DepthStencilTests,
-           VfSgvs, ClipState, AttributeSetup, WmState, PixelStage, PixelStageExtra, PushConstants, MultisampleState,
-           ScissorPointer, SfClipViewportPointer, CcViewportPointer, ExtraState, BlendPointer, ColorCalcPointer,
-           SamplerStatePointers>;
+    sizeof kPlainPass.dwords + kGraphicsStages * SizeOf<GatherConstants> +
+    SizeOf<DomainStage, DrawingRectangle, MultisampleState, PixelStage, PushConstants, ScissorPointer,
+           SfClipViewportPointer, CcViewportPointer, ExtraState, BlendPointer, ColorCalcPointer, SamplerStatePointers>;
 constexpr uint32_t kDrawBytes =
     SizeOf<VertexBuffers, VertexBuffer, BindingTableEdits, BindingTablePointers, VfTopology, Primitive, VfStatistics> +
     InternalPass::kMostSurfaces * SizeOf<BindingTableEdit> + kBarrierBytes + 4 * kModeBytes;
@@ -103,9 +72,8 @@ constexpr StateMask kReplacedState = MaskOf({
 
 }  // namespace
 
-HRESULT BeginInternalPass(Device& device, SpaceNeed need) {
+HRESULT BeginInternalPass(Device& device, const SpaceNeed& need) {
     ReplayRecordedCalls(device);
-    need.commands += kPipelineSwitchBytes;
     if (const HRESULT hr = EnsureSpace(device, need); Failed(hr)) return hr;
     ReturnTo3DPipeline(device);
     return S_OK;
@@ -134,6 +102,7 @@ HRESULT InternalPass::Draw(std::span<const PassSurface> surfaces, uint32_t insta
     const uint64_t batch = device_.commands.batchFence;
     if (std::exchange(stateBatch_, batch) != batch) WriteState();
     if (std::exchange(verticesBatch_, batch) != batch) WriteVertices();
+    for (GpuAllocation* const memory : description_.written) ReferenceAllocation(device_, *memory, true);
     BindSurfaces(surfaces);
     SpreadPixels(device_, TileMode{surfaces[0].state.Get<surface::kTileMode>()});
     if (description_.isPrimary) WaitForFlip(device_);
@@ -148,10 +117,10 @@ SpaceNeed InternalPass::Need(size_t surfaces) const {
     const auto count = static_cast<uint32_t>(surfaces);
     const std::span<const uint32_t> code = description_.kernel.For(description_.lanes).code;
     return {
-        .commands = kStateBytes + kDrawBytes,
+        .commands = kPipelineSwitchBytes + kStateBytes + kDrawBytes,
         .dynamic = kRecordAlignment + kConstantsAt + static_cast<uint32_t>(description_.constants.size_bytes()),
         .surfaces = (count + 1) * sizeof(SurfaceState) + 2 * kTableAlignment,
-        .tables = device_.commands.poolsActive ? kHardwareTableBytes + kTableAlignment : 0,
+        .tables = device_.traits.HasTablePool() ? kHardwareTableBytes + kTableAlignment : 0,
         .vertices = static_cast<uint32_t>(rectangles_.size()) * kCorners * kMostVertexBytes + kVertexAlignment,
         .kernels = static_cast<uint32_t>(code.size_bytes()) + kKernelAlignment,
     };
@@ -161,39 +130,27 @@ SpaceNeed InternalPass::Need(size_t surfaces) const {
 
 void InternalPass::WriteState() {
     CommandStream& stream = device_.commands.stream;
-    stream.Write(VfStatistics{false});
     restoresBit5Of7004_ |= LeaveDrawModes(device_);
-
-    stream.WriteReady(kStagesOff);
-    stream.Write(DomainStage{.cacheDisable = device_.adapter.info.Has(adapter_info::kNoDomainCache)},
-                 description_.generatedIds);
+    stream.WriteReady(description_.commands.dwords);
+    if (device_.adapter.info.Has(adapter_info::kNoDomainCache)) stream.Write(DomainStage{.cacheDisable = true});
     if (device_.traits.hardwareTables) {
         for (uint32_t stage = 0; stage < kGraphicsStages; ++stage)
             if (description_.gatherOff >> stage & 1) stream.Write(GatherConstants{Stage(stage)});
     }
     if constexpr (kFamily == Family::Kin9) stream.Write(DrawingRectangle{});
-    stream.Write(description_.depthBuffer, description_.stencilBuffer, description_.hierDepthBuffer,
-                 description_.depthStencil);
-    WriteStateRecords();
-    stream.WriteReady(kPixelsAsDrawn);
-    stream.Write(description_.clip, description_.attributes, description_.wm, description_.pixelExtra,
-                 MultisampleState{description_.samples});
+    stream.Write(MultisampleState{description_.samples});
+    WriteRecords();
     WriteKernel();
-
-    if (description_.hasAttribute)
-        stream.WriteReady(kPositionsAndAttribute);
-    else
-        stream.WriteReady(kPositions);
 }
 
-void InternalPass::WriteStateRecords() {
+void InternalPass::WriteRecords() {
     CommandBuffer& commands = device_.commands;
     const auto constantBytes = static_cast<uint32_t>(description_.constants.size_bytes());
     const HeapSpace records = commands.dynamicHeap.Take(kConstantsAt + constantBytes, kRecordAlignment);
     const auto at = [&](uint32_t offset) { return reinterpret_cast<uint32_t*>(records.cpu + offset); };
 
-    const Extent extent{.right = static_cast<float>(description_.targetWidth),
-                        .bottom = static_cast<float>(description_.targetHeight)};
+    const Extent extent{.right = static_cast<float>(description_.width),
+                        .bottom = static_cast<float>(description_.height)};
     CopyDwords(at(0), kRecords.data(), kRecords.size());
     StoreDwords(at(kSfClipViewportAt), SfClipViewport{extent}.Dwords());
     commands.stream.Write(ScissorPointer{records.offset + kScissorAt},
@@ -226,24 +183,21 @@ void InternalPass::WriteKernel() {
         CopyDwords(reinterpret_cast<uint32_t*>(space.cpu), binary.code.data(), binary.code.size());
         offset = space.offset;
     }
-    ReferenceAllocation(device_, *heap.memory, false);
 
-    PixelStage stage = description_.pixel;
-    stage.kernels[0] = {heap.Address(offset), binary.grfStart};
-    stage.widths = PixelStage::WidthBit(description_.lanes);
-    stage.pushConstants = !description_.constants.empty();
-    if (kFamily == Family::Kin11) {
+    PixelStage::Ready stage = description_.commands.pixel;
+    PixelStage::SetKernel(stage, {heap.Address(offset), binary.grfStart}, description_.lanes);
+    if constexpr (kFamily == Family::Kin11) {
         const uint32_t threads = device_.adapter.info.Get(adapter_info::kPixelThreads);
-        if (threads >= 2) stage.lastThread = threads / 2 - 1;
+        if (threads >= 2) PixelStage::SetLastThread(stage, threads / 2 - 1);
     }
-    device_.commands.stream.Write(stage);
+    device_.commands.stream.WriteReady(stage);
 }
 
 // --- rectangles and surfaces ---------------------------------------------------------------------------------------
 
 void InternalPass::WriteVertices() {
     CommandBuffer& commands = device_.commands;
-    const uint32_t vertexBytes = description_.hasAttribute ? kMostVertexBytes : kPositionBytes;
+    const uint32_t vertexBytes = description_.commands.hasAttribute ? kMostVertexBytes : kPositionBytes;
     const uint32_t bytes = static_cast<uint32_t>(rectangles_.size()) * kCorners * vertexBytes;
     const HeapSpace space = commands.vertexRing.Take(bytes, kVertexAlignment);
 
@@ -252,7 +206,7 @@ void InternalPass::WriteVertices() {
         const auto write = [&](float x, float y, const PassRectangle::Attribute& attribute) {
             const std::array position = {FloatBits(x), FloatBits(y), FloatBits(description_.depth), FloatBits(1)};
             StoreDwords(std::exchange(next, next + vertexBytes / sizeof(uint32_t)), position);
-            if (description_.hasAttribute) StoreDwords(next - attribute.size(), attribute);
+            if (description_.commands.hasAttribute) StoreDwords(next - attribute.size(), attribute);
         };
         write(rectangle.right, rectangle.bottom, rectangle.atRightBottom);
         write(rectangle.left, rectangle.bottom, rectangle.atLeftBottom);
@@ -272,9 +226,8 @@ void InternalPass::BindSurfaces(std::span<const PassSurface> surfaces) {
     std::array<uint32_t, kMostSurfaces> offsets;
     for (size_t i = 0; i < surfaces.size(); ++i) {
         const PassSurface& surface = surfaces[i];
-        SurfaceState state = surface.state;
-        RelocateSurfaceState(device_, state, surface.memory, surface.offset, surface.isWritten);
-        offsets[i] = AllocSurfaceState(device_, state);
+        RelocateSurfaceState(device_, surface.state, surface.memory, surface.offset, surface.isWritten);
+        offsets[i] = AllocSurfaceState(device_, surface.state);
     }
     WriteBindingTable(std::span(offsets).first(surfaces.size()));
 }
@@ -290,7 +243,7 @@ void InternalPass::WriteBindingTable(std::span<const uint32_t> surfaceStates) {
         return;
     }
     StateHeap& heap =
-        kFamily == Family::Kin11 && commands.poolsActive ? commands.bindingTablePool : commands.surfaceHeap;
+        kFamily == Family::Kin11 && device_.traits.HasTablePool() ? commands.bindingTablePool : commands.surfaceHeap;
     const HeapSpace table = heap.Take(static_cast<uint32_t>(surfaceStates.size_bytes()), kTableAlignment);
     CopyDwords(reinterpret_cast<uint32_t*>(table.cpu), surfaceStates.data(), surfaceStates.size());
     commands.stream.Write(BindingTablePointers{Stage::Pixel, table.offset});

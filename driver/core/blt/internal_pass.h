@@ -8,46 +8,29 @@
 #pragma once
 
 #include "driver/core/blt/builtin_kernels.h"
-#include "driver/core/cmdbuf/commands/depth_stencil.h"
-#include "driver/core/cmdbuf/commands/pixel_stage.h"
-#include "driver/core/cmdbuf/commands/raster.h"
-#include "driver/core/cmdbuf/commands/vertex_input.h"
+#include "driver/core/blt/pass_commands.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/state/records/sampler.h"
 #include "driver/core/state/records/surface_state.h"
 
 namespace CORE {
 
-// What differs from pass to pass. Commands stand here as values, and are by default what most passes write; the frame
-// adds all that never differs.
 struct PassDescription {
     const BuiltinKernel& kernel;
-    Simd lanes = Simd::k16;  // pixels at a time
+    Simd lanes = Simd::k16;  // pixels that it works on at a time
+    const PassCommands& commands = kPlainPass;
+    StageMask gatherOff = kAllGraphicsStages;  // stages that stop gathering constants, with hardware binding tables
 
-    // The target.
-    uint32_t targetWidth = 1;  // in pixels
-    uint32_t targetHeight = 1;
+    // The target, in pixels.
+    uint32_t width = 1;
+    uint32_t height = 1;
     uint32_t samples = 1;
     bool isPrimary = false;
 
     float depth = 1;  // of all vertices
-
-    // What the kernel reads beside its surfaces.
-    bool hasAttribute = true;  // behind the position of each vertex
     const SamplerRecord* sampler = nullptr;
-    std::span<const uint32_t> constants = {};  // in whole registers
-
-    StageMask gatherOff = kAllGraphicsStages;  // with hardware binding tables
-    DepthBuffer depthBuffer{};
-    StencilBuffer stencilBuffer{};
-    HierDepthBuffer hierDepthBuffer{};
-    DepthStencilTests depthStencil{};
-    VfSgvs generatedIds{};
-    ClipState clip{};
-    AttributeSetup attributes{};
-    WmState wm{};
-    PixelStage pixel{};  // the kernel is filled in
-    PixelStageExtra pixelExtra{};
+    std::span<const uint32_t> constants = {};      // for the kernel, in whole registers
+    std::span<GpuAllocation* const> written = {};  // beside the target: what the commands name
 };
 
 // In pixels of the target, with what the kernel finds at three of the corners. Nothing is set by itself: a pass may
@@ -59,9 +42,9 @@ struct PassRectangle {
     Attribute atRightBottom, atLeftBottom, atLeftTop;
 };
 
-// One entry of the binding table. Its address is filled in.
+// One entry of the binding table.
 struct PassSurface {
-    const SurfaceState& state;
+    SurfaceState& state;  // its address is filled in
     GpuAllocation& memory;
     bool isWritten = false;
     uint64_t offset = 0;  // of the surface in its memory
@@ -87,7 +70,7 @@ public:
 private:
     SpaceNeed Need(size_t surfaces) const;
     void WriteState();
-    void WriteStateRecords();
+    void WriteRecords();
     void WriteKernel();
     void WriteVertices();
     void BindSurfaces(std::span<const PassSurface> surfaces);
@@ -102,7 +85,7 @@ private:
 };
 
 // The start of all that the driver writes between the application's draws: recorded work first, then room, and the 3D
-// pipeline. A failure is reported already.
-HRESULT BeginInternalPass(Device& device, SpaceNeed need);
+// pipeline. What is needed includes kPipelineSwitchBytes. A failure is reported already.
+HRESULT BeginInternalPass(Device& device, const SpaceNeed& need);
 
 }  // namespace CORE

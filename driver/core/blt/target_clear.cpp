@@ -53,7 +53,7 @@ D3D10_DDI_RECT ExtentOf(const RenderTargetView& view, const ResourceDesc& desc) 
 struct Paint {
     SurfaceState surface;
     ClearValue value;
-    INT pixels = 1;
+    float elementsPerPixel = 1;
 };
 
 // An element of an alias can't be written in part.
@@ -70,7 +70,7 @@ Paint PaintFor(const Device& device, const RenderTargetView& view, const Resourc
     Paint paint{view.surfaceState, {}};
     if (view.alias != AliasKind::None && FitAlias(rectangles, extent, aliasPixels)) {
         paint.value = ValueInAlias(view, color);
-        paint.pixels = aliasPixels;
+        paint.elementsPerPixel = 1.0f / static_cast<float>(aliasPixels);
     } else {
         paint.value = ValueInOwnFormat(FormatOf(view.format), color);
         if (view.alias != AliasKind::None) {
@@ -89,7 +89,7 @@ size_t TakeAreas(std::span<const D3D10_DDI_RECT>& rectangles, const D3D10_DDI_RE
     for (; count < areas.size() && !rectangles.empty(); rectangles = rectangles.subspan(1)) {
         const D3D10_DDI_RECT area = Cut(rectangles.front(), extent);
         if (IsEmpty(area)) continue;
-        const auto x = [&](INT pixel) { return static_cast<float>(pixel / paint.pixels); };
+        const auto x = [&](INT pixel) { return static_cast<float>(pixel) * paint.elementsPerPixel; };
         areas[count++] = {x(area.left),  static_cast<float>(area.top),
                           x(area.right), static_cast<float>(area.bottom),
                           paint.value,   paint.value,
@@ -114,15 +114,15 @@ void DrawClear(Device& device, const RenderTargetView& view, Resource& resource,
     if (rectangles.empty()) rectangles = {&extent, 1};
     Paint paint = PaintFor(device, view, desc, color, rectangles, extent);
 
-    // With hardware binding tables, Kin9 would still gather constants for the stages that others leave alone.
+    // The stages that have constants of their own in other passes.
     constexpr StageMask kGatherOff =
         ByFamily(MaskOf(Stage::Hull) | MaskOf(Stage::Domain) | MaskOf(Stage::Geometry), StageMask{0});
     InternalPass pass(device, {.kernel = kClearTargetKernel,
-                               .targetWidth = static_cast<uint32_t>(extent.right / paint.pixels),
-                               .targetHeight = static_cast<uint32_t>(extent.bottom),
+                               .gatherOff = kGatherOff,
+                               .width = static_cast<uint32_t>(extent.right),
+                               .height = static_cast<uint32_t>(extent.bottom),
                                .samples = desc.sampleCount,
-                               .isPrimary = desc.isPrimary,
-                               .gatherOff = kGatherOff});
+                               .isPrimary = desc.isPrimary});
     std::array<PassRectangle, InternalPass::kMostRectangles> areas;
     while (const size_t count = TakeAreas(rectangles, extent, paint, areas)) {
         pass.SetRectangles(std::span(areas).first(count));

@@ -80,7 +80,7 @@ void ClearHardwareTables(Device& device) {
 void SwitchPoolsOn(Device& device) {
     CommandBuffer& commands = device.commands;
     const DeviceTraits& traits = device.traits;
-    if (!traits.hardwareTables && !traits.tablePoolRequired) return;
+    if (!traits.HasTablePool()) return;
 
     if (traits.hardwareTables) commands.stream.Write(MiRsControl{true});
     const StateHeap& tables = commands.bindingTablePool;

@@ -31,6 +31,7 @@ struct DeviceTraits {
     bool noExtraThreads = false;
     uint32_t workerThreadCount = 1;
 
+    bool HasTablePool() const { return hardwareTables || tablePoolRequired; }
     bool EditsTables() const { return hardwareTables && !tablePoolRequired; }
 };
 

@@ -201,6 +201,28 @@ TEST_P(TargetClears, WaitUntilTheirResourceIsUsed) {
     EXPECT_EQ(std::ranges::count(texels, kRedTexel), 32);
 }
 
+// Whatever the kernel driver says of the adapter, a pass is complete.
+TEST_P(TargetClears, WorkOnEveryAdapter) {
+    using namespace adapter_info;
+    const std::vector<AdapterBit> adapters[] = {
+        {kHardwareBindingTables},
+        {kHardwareBindingTables, kGatherPool},
+        {kBindingTablePoolRequired},
+        {kNoDomainCache, kExtraState, kPeriodicStall, kReplaceThreeDMode},
+    };
+    for (const auto& bits : adapters) {
+        SCOPED_TRACE(testing::Message() << "byte " << bits[0].byte << " and " << bits.size() - 1 << " more");
+        AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+        for (const AdapterBit bit : bits) info.Set(bit);
+        host::Adapter other(info);
+        host::Device on(other);
+        const auto target = on.Create(host::Texture{.width = 8, .height = 8, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+        for (const Color& color : {kRed, kGreen}) Clear(on, {target}, color, {{0, 0, 8, 8}});
+        on.Finish();
+        EXPECT_THAT(on.Contents(target), testing::Each(kGreenTexel));
+    }
+}
+
 // With the setting, the first write to a shown surface waits until the display has left it.
 TEST_P(TargetClears, WaitForTheFlipOfAShownTarget) {
     const SwitchedOn flipWaits("FlipWaits");

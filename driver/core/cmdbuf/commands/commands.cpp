@@ -46,7 +46,7 @@ static_assert(
 static_assert(LengthsFit<VertexStage, HullStage, Tessellator, DomainStage, GeometryStage, UrbAllocation>());
 static_assert(LengthsFit<StreamOutput, StreamOutputBuffer>());
 static_assert(
-    LengthsFit<ClipState, SetupState, RasterState, MultisampleState, SampleMask, SamplePattern, DrawingRectangle>());
+    LengthsFit<ClipState, SetupState, RasterState, MultisampleState, SampleMask, SamplePositions, DrawingRectangle>());
 static_assert(LengthsFit<AttributeSetup, AttributeSwizzle, WmState, PixelStage, PixelStageExtra, PixelStageBlend,
                          CoarsePixelShading>());
 static_assert(LengthsFit<DepthBuffer, StencilBuffer, HierDepthBuffer, ClearParams, DepthStencilTests, WmHzOp>());

@@ -99,7 +99,18 @@ struct PixelStage {
 
     static constexpr uint32_t WidthBit(Simd simd) { return 1u << static_cast<uint32_t>(simd); }
 
-    constexpr std::array<uint32_t, 12> Dwords() const {
+    using Ready = std::array<uint32_t, 12>;
+
+    // What internal passes add to the dwords that they have ready.
+    static constexpr void SetKernel(Ready& ready, const PixelKernel& kernel, Simd simd) {
+        ready[1] = LowHalf(kernel.address);
+        ready[2] = HighHalf(kernel.address);
+        SetBits<2, 0>(ready[6], WidthBit(simd));
+        SetBits<22, 16>(ready[7], kernel.grfStart);
+    }
+    static constexpr void SetLastThread(Ready& ready, uint32_t lastThread) { SetBits<31, 23>(ready[6], lastThread); }
+
+    constexpr Ready Dwords() const {
         return {0x7820000A,
                 LowHalf(kernels[0].address),
                 HighHalf(kernels[0].address),

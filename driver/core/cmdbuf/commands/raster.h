@@ -108,7 +108,7 @@ struct SampleMask {
 static_assert(Encodes(SampleMask{}, 0x78180000, 0x0000FFFF));
 
 // 3DSTATE_SAMPLE_PATTERN: where the samples lie in their pixel, for every count at once.
-struct SamplePattern {
+struct SamplePositions {
     std::array<uint32_t, 8> positions{};
 
     constexpr std::array<uint32_t, 9> Dwords() const {
@@ -116,9 +116,9 @@ struct SamplePattern {
                 positions[4], positions[5], positions[6], positions[7]};
     }
 };
-inline constexpr SamplePattern kStandardPattern{
+inline constexpr SamplePositions kStandardPositions{
     {0xC75A7599, 0xB3DBAD36, 0x2C42816E, 0x10EFF408, 0xF1BF173D, 0x53D97B95, 0xAE2AE662, 0x008844CC}};
-inline constexpr SamplePattern kCentrePattern{
+inline constexpr SamplePositions kCentrePositions{
     {0x88888888, 0x88888888, 0x88888888, 0x88888888, 0x88888888, 0x88888888, 0x88888888, 0x00888888}};
 
 // 3DSTATE_DRAWING_RECTANGLE (Kin9): what internal passes may draw to. As it stands, everything.

@@ -1,0 +1,92 @@
+// The frame of internal passes: what a description may ask for, and what a pass leaves behind.
+#include "driver/core/blt/internal_pass.h"
+#include "driver/core/cmdbuf/commands/registers.h"
+#include "driver/core/resources/resource.h"
+#include "tests/core/core_test.h"
+
+#include <algorithm>
+#include <array>
+
+namespace CORE {
+namespace {
+
+class SUITE(InternalPasses) : public CoreTest {
+protected:
+    SUITE(InternalPasses)() { adapter.kernel.KeepSubmissions(); }
+
+    HRESULT Draw(const PassDescription& description, const PassRectangle::Attribute& color = {}) {
+        const PassRectangle rectangle{0, 0, 8, 8, color, color, color};
+        InternalPass pass(core, description);
+        pass.SetRectangles({&rectangle, 1});
+        const PassSurface surface{resource.surfaceState, resource.main, true};
+        return pass.Draw({&surface, 1});
+    }
+
+    // The commands of this kind in all batches since the last call, each from its header on.
+    std::vector<std::vector<uint32_t>> Written(uint32_t header, size_t dwords) {
+        device.Finish();
+        std::vector<std::vector<uint32_t>> found;
+        for (const host::Submission& batch : adapter.kernel.TakeSubmissions()) {
+            for (auto at = batch.dwords.begin();
+                 (at = std::find(at, batch.dwords.end(), header)) != batch.dwords.end();)
+                found.emplace_back(at, at + static_cast<ptrdiff_t>(dwords)), ++at;
+        }
+        return found;
+    }
+
+    const D3D10DDI_HRESOURCE target = device.Create(host::Texture{
+        .width = 8, .height = 8, .format = DXGI_FORMAT_R32G32B32A32_UINT, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+    Resource& resource = *ResourceFrom(target);
+};
+
+TEST_F(SUITE(InternalPasses), DrawWithAndWithoutAttributes) {
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .width = 8, .height = 8}, {1, 2, 3, 4}), S_OK);
+    device.Finish();
+    EXPECT_EQ(device.Contents(target)[5], 2u);
+    static constexpr PassCommands kPositionsOnly{{.hasAttribute = false}};
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .commands = kPositionsOnly, .width = 8, .height = 8}), S_OK);
+    device.Finish();
+    EXPECT_THAT(device.Contents(target), testing::Each(0u));
+}
+
+TEST_F(SUITE(InternalPasses), HandSamplersAndConstantsToTheKernel) {
+    static constexpr SamplerRecord kSampler;
+    constexpr std::array<uint32_t, 16> kConstants = {7, 8, 9};
+    static constexpr PassCommands kWithConstants{{.pixel = {.pushConstants = true}}};
+    ASSERT_EQ(
+        Draw({.kernel = kClearTargetKernel, .commands = kWithConstants, .sampler = &kSampler, .constants = kConstants}),
+        S_OK);
+
+    const std::byte* const heap = core.commands.dynamicHeap.cpu;  // the batch's, until it is submitted
+    std::array<uint32_t, 4> sampler;
+    std::array<uint32_t, 3> constants;
+    const uint32_t end = core.commands.dynamicHeap.used;
+    std::memcpy(sampler.data(), heap + end - 128, sizeof sampler);
+    std::memcpy(constants.data(), heap + end - 64, sizeof constants);
+    EXPECT_EQ(sampler, kSampler.Dwords());
+    EXPECT_THAT(constants, testing::ElementsAre(7, 8, 9));
+
+    EXPECT_THAT(Written(0x782F0000, 2), testing::ElementsAre(testing::ElementsAre(0x782F0000, end - 128)));
+}
+
+// Modes that only draws can work with are off during a pass.
+TEST_F(SUITE(InternalPasses), LeaveAndRestoreTheModesOfDraws) {
+    core.modes.bit5Of7004 = true;
+    core.modes.stencilOptimisation = kFamily == Family::Kin9;
+    core.marks.stateDirty = 0;
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    EXPECT_TRUE(core.modes.bit5Of7004);
+    EXPECT_FALSE(core.modes.stencilOptimisation);
+    EXPECT_NE(core.marks.stateDirty & MaskOf(StateGroup::PsShader), 0u);
+
+    constexpr uint32_t kBit5 = 0x20;
+    std::vector<uint32_t> values;
+    for (const auto& load : Written(0x11000001, 3))
+        if (load[2] >> 16 == kBit5) values.push_back(load[2]);
+    std::vector<uint32_t> expected = {kStencilOptimisationOff, kBit5Of7004Off, kBit5Of7004On};
+    if (kFamily == Family::Kin11) expected.erase(expected.begin());
+    EXPECT_EQ(values, expected);
+}
+
+}  // namespace
+}  // namespace CORE
