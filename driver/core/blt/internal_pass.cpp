@@ -33,8 +33,9 @@ constexpr auto kRecords = [] {
 
 constexpr uint32_t kStateBytes =
     sizeof kPlainPass.dwords + kGraphicsStages * SizeOf<GatherConstants> +
-    SizeOf<DomainStage, DrawingRectangle, MultisampleState, PixelStage, PushConstants, ScissorPointer,
-           SfClipViewportPointer, CcViewportPointer, ExtraState, BlendPointer, ColorCalcPointer, SamplerStatePointers>;
+    SizeOf<DomainStage, DrawingRectangle, DepthBuffer, StencilBuffer, HierDepthBuffer, MultisampleState, PixelStage,
+           PushConstants, ScissorPointer, SfClipViewportPointer, CcViewportPointer, ExtraState, BlendPointer,
+           ColorCalcPointer, SamplerStatePointers>;
 constexpr uint32_t kDrawBytes =
     SizeOf<VertexBuffers, VertexBuffer, BindingTableEdits, BindingTablePointers, VfTopology, Primitive, VfStatistics> +
     InternalPass::kMostSurfaces * SizeOf<BindingTableEdit> + kBarrierBytes + 4 * kModeBytes;
@@ -102,7 +103,6 @@ HRESULT InternalPass::Draw(std::span<const PassSurface> surfaces, uint32_t insta
     const uint64_t batch = device_.commands.batchFence;
     if (std::exchange(stateBatch_, batch) != batch) WriteState();
     if (std::exchange(verticesBatch_, batch) != batch) WriteVertices();
-    for (GpuAllocation* const memory : description_.written) ReferenceAllocation(device_, *memory, true);
     BindSurfaces(surfaces);
     SpreadPixels(device_, TileMode{surfaces[0].state.Get<surface::kTileMode>()});
     if (description_.isPrimary) WaitForFlip(device_);
@@ -115,6 +115,7 @@ HRESULT InternalPass::Draw(std::span<const PassSurface> surfaces, uint32_t insta
 
 SpaceNeed InternalPass::Need(size_t surfaces) const {
     const auto count = static_cast<uint32_t>(surfaces);
+    const bool hasKernel = device_.kernelOffsets[static_cast<size_t>(description_.kernel.id)] != 0;
     const std::span<const uint32_t> code = description_.kernel.For(description_.lanes).code;
     return {
         .commands = kPipelineSwitchBytes + kStateBytes + kDrawBytes,
@@ -122,7 +123,7 @@ SpaceNeed InternalPass::Need(size_t surfaces) const {
         .surfaces = (count + 1) * sizeof(SurfaceState) + 2 * kTableAlignment,
         .tables = device_.traits.HasTablePool() ? kHardwareTableBytes + kTableAlignment : 0,
         .vertices = static_cast<uint32_t>(rectangles_.size()) * kCorners * kMostVertexBytes + kVertexAlignment,
-        .kernels = static_cast<uint32_t>(code.size_bytes()) + kKernelAlignment,
+        .kernels = hasKernel ? 0 : static_cast<uint32_t>(code.size_bytes()) + kKernelAlignment,
     };
 }
 
@@ -138,6 +139,10 @@ void InternalPass::WriteState() {
             if (description_.gatherOff >> stage & 1) stream.Write(GatherConstants{Stage(stage)});
     }
     if constexpr (kFamily == Family::Kin9) stream.Write(DrawingRectangle{});
+    if (description_.depthTarget) {
+        const DepthStencilSurfaces surfaces = RelocateDepthStencil(device_, *description_.depthTarget);
+        stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical);
+    }
     stream.Write(MultisampleState{description_.samples});
     WriteRecords();
     WriteKernel();

@@ -10,11 +10,13 @@
 #include "driver/core/blt/builtin_kernels.h"
 #include "driver/core/blt/pass_commands.h"
 #include "driver/core/cmdbuf/space.h"
+#include "driver/core/resources/views.h"
 #include "driver/core/state/records/sampler.h"
 #include "driver/core/state/records/surface_state.h"
 
 namespace CORE {
 
+// What it refers to has to outlive the pass.
 struct PassDescription {
     const BuiltinKernel& kernel;
     Simd lanes = Simd::k16;  // pixels that it works on at a time
@@ -27,10 +29,13 @@ struct PassDescription {
     uint32_t samples = 1;
     bool isPrimary = false;
 
+    // For passes that write depth or stencil, as their commands say.
+    DepthStencilView* depthTarget = nullptr;
     float depth = 1;  // of all vertices
+
+    // What the kernel reads beside its surfaces.
     const SamplerRecord* sampler = nullptr;
-    std::span<const uint32_t> constants = {};      // for the kernel, in whole registers
-    std::span<GpuAllocation* const> written = {};  // beside the target: what the commands name
+    std::span<const uint32_t> constants = {};  // in whole registers
 };
 
 // In pixels of the target, with what the kernel finds at three of the corners. Nothing is set by itself: a pass may

@@ -19,10 +19,7 @@ namespace CORE {
 struct PassState {
     bool hasAttribute = true;  // each vertex carries four more numbers behind its position
     VfSgvs generatedIds{};
-    DepthBuffer depthBuffer{};
-    StencilBuffer stencilBuffer{};
-    HierDepthBuffer hierDepthBuffer{};
-    DepthStencilTests depthStencil{};
+    DepthStencilTests depthStencil{};  // see PassDescription::depthTarget
     ClipState clip{};
     AttributeSetup attributes{};
     WmState wm{};
@@ -55,9 +52,9 @@ constexpr auto CommandsOf(const PassState& state) {
                       GeometryStage{},
                       PushConstants{Stage::Geometry},
                       StreamOutput{},
-                      state.depthBuffer,
-                      state.stencilBuffer,
-                      state.hierDepthBuffer,
+                      DepthBuffer{},
+                      StencilBuffer{},
+                      HierDepthBuffer{},
                       state.depthStencil,
                       state.clip,
                       SetupState{},

@@ -69,6 +69,18 @@ TEST_F(SUITE(InternalPasses), HandSamplersAndConstantsToTheKernel) {
     EXPECT_THAT(Written(0x782F0000, 2), testing::ElementsAre(testing::ElementsAre(0x782F0000, end - 128)));
 }
 
+TEST_F(SUITE(InternalPasses), WriteToTheirDepthTarget) {
+    const auto depth = device.Create(
+        host::Texture{.width = 8, .height = 8, .format = DXGI_FORMAT_D32_FLOAT, .bind = D3D10_DDI_BIND_DEPTH_STENCIL});
+    const auto view = device.Create(host::DepthStencilView{depth});
+    static constexpr PassCommands kWriteDepth{{.depthStencil = {.depthWrite = true}}};
+    ASSERT_EQ(
+        Draw({.kernel = kClearTargetKernel, .commands = kWriteDepth, .depthTarget = ViewFrom<DepthStencilView>(view)}),
+        S_OK);
+    const auto address = static_cast<uint32_t>(AddressOf(ResourceFrom(depth)->main));
+    EXPECT_EQ(Written(0x78050006, 8).back()[2], address);
+}
+
 // Modes that only draws can work with are off during a pass.
 TEST_F(SUITE(InternalPasses), LeaveAndRestoreTheModesOfDraws) {
     core.modes.bit5Of7004 = true;

@@ -66,6 +66,23 @@ TEST_P(Presentation, PassesOnWhatDxgiAnswers) {
     EXPECT_THAT(device.TakeErrors(), testing::IsEmpty());
 }
 
+// A frame that fails somewhere is reported, and leaves a device that can still be used or destroyed.
+TEST_P(Presentation, SurvivesEachFailingCall) {
+    for (uint32_t nth = 1, unused = 0; unused == 0; ++nth) {
+        SCOPED_TRACE("call " + std::to_string(nth) + " fails");
+        host::Device other(adapter);
+        host::SwapChain chain(other, 8, 8);
+        const auto view = other.Create(host::RenderTargetView{chain.BackBuffer()});
+        adapter.kernel.FailAnyCall(nth, E_OUTOFMEMORY);
+        for (const auto& color : {kRed, kGreen}) {
+            other.ClearRenderTargetView(view, color.data());
+            chain.Present();
+        }
+        unused = adapter.kernel.CancelFailures();
+        EXPECT_LE(other.TakeErrors().size(), 1 - unused);
+    }
+}
+
 TEST_P(Presentation, ShowsTheLastOfSeveralSurfaces) {
     host::SwapChain one(device, 8, 8), other(device, 8, 8);
     const DXGI_DDI_PRESENT_SURFACE surfaces[] = {{one.BackBuffer(), 0}, {{}, 0}, {other.BackBuffer(), 0}};
