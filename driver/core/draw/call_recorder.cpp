@@ -1,6 +1,5 @@
 #include "driver/core/draw/call_recorder.h"
 
-#include "driver/core/cmdbuf/commands/mi.h"
 #include "driver/core/cmdbuf/space.h"
 
 namespace CORE {
@@ -37,28 +36,40 @@ void CallRecorder::Replay(Device& device) {
     {
         const End end{*this};
         mode_ = Mode::Replaying;
-        for (const Group& group : std::span(groups_).first(groupCount_)) RunGroup(device, group);
+        stateBatch_ = 0;
+        for (uint32_t group = 0; group < groupCount_; ++group) RunGroup(device, group);
     }
     if (Succeeded(EnsureSpace(device, {.commands = kPipelineSwitchBytes}))) ReturnTo3DPipeline(device);
 }
 
-// The state goes with its batch, so after a flush the group begins again. Its last call is the dispatch, and runs once.
-void CallRecorder::RunGroup(Device& device, const Group& group) {
+bool CallRecorder::SetState(Device& device, uint32_t group) {
+    const uint64_t& batch = device.commands.batchFence;
+    if (stateBatch_ != batch) groupsWithState_ = 0;
+    stateBatch_ = batch;
+    for (; groupsWithState_ <= group; ++groupsWithState_) {
+        const auto [first, last] = groups_[groupsWithState_];
+        for (Call* call = first; call != last; call = call->next) {
+            if (call->isDone) continue;
+            call->isDone = call->kind == CallKind::Work;
+            call->run(device, *call);
+            if (restart_ || stateBatch_ != batch) return false;
+        }
+    }
+    return true;
+}
+
+void CallRecorder::RunGroup(Device& device, uint32_t group) {
     static constexpr uint32_t kMostRuns = 8;
-    if (!group.first) return;
+    const Call* const dispatch = groups_[group].last;
+    if (!dispatch) return;
 
     for (uint32_t run = 0; run < kMostRuns; ++run) {
-        CommandBuffer& commands = device.commands;
-        // A batch that holds something is submitted for certain, and gives way to a larger one.
-        if (run > 0 && commands.stream.Room() >= sizeof(uint32_t)) commands.stream.Write(MiNoop{});
-
         restart_ = false;
-        const uint64_t batch = commands.batchFence;
-        const auto isWhole = [&] { return commands.batchFence == batch && !restart_; };
-
-        const Call* call = group.first;
-        for (; call != group.last && isWhole(); call = call->next) call->run(device, *call);
-        if (isWhole()) return call->run(device, *call);
+        if (SetState(device, group)) {
+            dispatch->run(device, *dispatch);
+            if (!restart_) return;
+        }
+        stateBatch_ = 0;
     }
     ReportError(device, E_OUTOFMEMORY, ErrorSite::Replay);
 }

@@ -3,6 +3,7 @@
 //
 //     void SetSamplers(Device& device, uint32_t firstSlot, std::span<const D3D10DDI_HSAMPLER> samplers);
 //     RecordOrRun<SetSamplers>(device, startSlot, std::span(phSamplers, count));
+//     RecordOrRun<EndQuery, CallKind::Work>(device, hQuery);
 #pragma once
 
 #include "driver/core/device/device.h"
@@ -16,20 +17,24 @@
 
 namespace CORE {
 
+// State is set again when a flush takes it away. Work is done once.
+enum class CallKind : uint8_t { State, Work };
+
 class CallRecorder {
 public:
     bool IsRecording() const { return mode_ == Mode::Recording; }
     bool IsReplaying() const { return mode_ == Mode::Replaying; }
 
-    // The calls from here on are the state of one dispatch, and the last of them is the dispatch. Begins to record when
+    // The calls from here on belong to one dispatch, and the last of them is the dispatch. Begins to record when
     // nothing is recorded yet. False when there is no room for another group: replay those that wait.
     bool BeginGroup();
 
     // Keeps a call with copies of its arguments and of the arrays that they span. False when there is no room.
     template <auto body, class... Arguments>
-    bool Record(Arguments... arguments);
+    bool Record(CallKind kind, Arguments... arguments);
 
-    // For a call that is being replayed: what its group has set so far is lost, and has to be set again.
+    // For a call that is being replayed: what was set so far is lost and has to be set again. A dispatch that asks for
+    // it runs again too. After a flush nobody needs to ask.
     void RestartGroup() { restart_ = true; }
 
     // Runs everything that waits, and ends the recording.
@@ -42,6 +47,8 @@ private:
 
     struct Call {
         void (*run)(Device& device, const Call& call);
+        CallKind kind;
+        bool isDone = false;  // work alone
         Call* next = nullptr;
     };
     template <auto body, class... Arguments>
@@ -80,10 +87,15 @@ private:
     static constexpr size_t AlignedSize(size_t bytes) { return (bytes + 7) & ~size_t{7}; }
     std::byte* Take(size_t bytes);
     void Append(Call& call);
-    void RunGroup(Device& device, const Group& group);
+    void RunGroup(Device& device, uint32_t group);
+    // State goes with its batch. Sets that of all groups up to this one, as far as the batch hasn't it; false when that
+    // took the batch away.
+    bool SetState(Device& device, uint32_t group);
 
     Mode mode_ = Mode::Idle;
     bool restart_ = false;
+    uint64_t stateBatch_ = 0;       // the batch that has
+    uint32_t groupsWithState_ = 0;  // the state of so many groups
     uint32_t groupCount_ = 0;
     size_t used_ = 0;
     std::array<Group, kMostGroups> groups_;
@@ -103,11 +115,11 @@ inline void ReplayRecordedCalls(Device& device, RecorderMemory memory = Recorder
 }
 
 // For what belongs to compute work. The body gets its arguments by value, and arrays as spans of constants.
-template <auto body, class... Arguments>
+template <auto body, CallKind kind = CallKind::State, class... Arguments>
 void RecordOrRun(Device& device, Arguments... arguments) {
     CallRecorder* const recorder = device.recorder.get();
     if (recorder && recorder->IsRecording()) {
-        if (recorder->Record<body>(arguments...)) return;
+        if (recorder->Record<body>(kind, arguments...)) return;
         recorder->Replay(device);
     }
     body(device, arguments...);
@@ -116,7 +128,7 @@ void RecordOrRun(Device& device, Arguments... arguments) {
 // --- recording -----------------------------------------------------------------------------------------------------
 
 template <auto body, class... Arguments>
-bool CallRecorder::Record(Arguments... arguments) {
+bool CallRecorder::Record(CallKind kind, Arguments... arguments) {
     using Recorded = CallOf<body, Arguments...>;
     static_assert(std::is_trivially_destructible_v<Recorded>, "recorded calls are forgotten, not destroyed");
 
@@ -127,7 +139,7 @@ bool CallRecorder::Record(Arguments... arguments) {
         std::apply([&](const auto&... kept) { body(device, kept...); }, static_cast<const Recorded&>(call).arguments);
     };
     [[maybe_unused]] std::byte* arrays = place + AlignedSize(sizeof(Recorded));
-    Append(*new (place) Recorded{{run}, std::tuple<Arguments...>{Keep(arguments, arrays)...}});
+    Append(*new (place) Recorded{{run, kind}, std::tuple<Arguments...>{Keep(arguments, arrays)...}});
     return true;
 }
 

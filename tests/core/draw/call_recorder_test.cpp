@@ -59,6 +59,18 @@ TEST_F(SUITE(Recorder), BeginsAGroupAgainAfterAFlush) {
     EXPECT_THAT(notes, ElementsAre(1, 1, 1, 2));
 }
 
+TEST_F(SUITE(Recorder), SetsTheStateOfEarlierGroupsAgainWhenADispatchFlushes) {
+    RecordOrRun<Note>(core, 1u, std::span<const uint32_t>());
+    RecordOrRun<Note, CallKind::Work>(core, 7u, std::span<const uint32_t>());
+    RecordOrRun<FlushSometimes>(core);
+    EXPECT_TRUE(core.recorder->BeginGroup());
+    RecordOrRun<Note>(core, 2u, std::span<const uint32_t>());
+    RecordOrRun<Note>(core, 3u, std::span<const uint32_t>());
+    flushesToCome = 1;
+    ReplayRecordedCalls(core);
+    EXPECT_THAT(notes, ElementsAre(1, 7, 1, 2, 3));
+}
+
 TEST_F(SUITE(Recorder), GivesUpAGroupThatNeverFits) {
     RecordOrRun<FlushSometimes>(core);
     RecordOrRun<Note>(core, 1u, std::span<const uint32_t>());
