@@ -41,7 +41,7 @@ void ReferenceWhatTheBatchUses(benchmark::State& state) {
     CompareWithLimit(
         state, [&] { memory.ReferenceAll(); }, [&] { memory.ReadFences(); });
 }
-BENCHMARK(ReferenceWhatTheBatchUses)->UseManualTime()->MinTime(0.01);
+BENCHMARK(ReferenceWhatTheBatchUses)->UseManualTime();
 
 void ReferenceInEveryBatch(benchmark::State& state) {
     GpuMemory memory;
@@ -51,7 +51,7 @@ void ReferenceInEveryBatch(benchmark::State& state) {
     };
     CompareWithLimit(state, reference, [&] { memory.ReadFences(); });
 }
-BENCHMARK(ReferenceInEveryBatch)->UseManualTime()->MinTime(0.01);
+BENCHMARK(ReferenceInEveryBatch)->UseManualTime();
 
 // Fresh memory for contents that every batch replaces, against submitting the batch alone.
 void RenameInEveryBatch(benchmark::State& state) {
@@ -64,7 +64,7 @@ void RenameInEveryBatch(benchmark::State& state) {
     };
     CompareWithLimit(state, rename, [&] { FlushCommandBuffer(memory.core, FlushFlags::EvenEmpty); });
 }
-BENCHMARK(RenameInEveryBatch)->UseManualTime()->MinTime(0.01);
+BENCHMARK(RenameInEveryBatch)->UseManualTime();
 
 }  // namespace
 }  // namespace CORE
