@@ -115,10 +115,13 @@ void InstallFunctions(const RuntimeLink& runtime) {
 
 namespace {
 
+template <class Value>
+concept Writable = std::is_arithmetic_v<Value> && !std::is_const_v<Value>;
+
 template <class Argument>
 void ClearOutput(Argument) {}
-template <class Value>
-requires std::is_arithmetic_v<Value> &&(!std::is_const_v<Value>)void ClearOutput(Value* output) {
+template <Writable Value>
+void ClearOutput(Value* output) {
     if (output) *output = {};
 }
 
