@@ -16,13 +16,13 @@ enum class KernelCall : uint8_t {
 #undef KERNEL_CALLBACK
 };
 
-constexpr std::string_view NameOf(KernelCall call) {
-    constexpr std::array<std::string_view, kKernelCallbackCount> kNames = {
+inline constexpr std::array<std::string_view, kKernelCallbackCount> kKernelCallNames = {
 #define KERNEL_CALLBACK(index, name, record) "pfn" #name "Cb",
-        KERNEL_CALLBACKS(KERNEL_CALLBACK)
+    KERNEL_CALLBACKS(KERNEL_CALLBACK)
 #undef KERNEL_CALLBACK
-    };
-    return kNames[static_cast<size_t>(call)];
+};
+constexpr std::string_view NameOf(KernelCall call) {
+    return kKernelCallNames[static_cast<size_t>(call)];
 }
 
 // Whether the call gives something back. That works to the last, and never fails for want of memory.

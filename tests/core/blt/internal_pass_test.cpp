@@ -1,7 +1,8 @@
 // The frame of internal passes: what a description may ask for, and what a pass leaves behind.
 #include "driver/core/blt/internal_pass.h"
+#include "driver/core/blt/target_clear.h"
 #include "driver/core/cmdbuf/commands/registers.h"
-#include "driver/core/resources/resource.h"
+#include "driver/core/resources/pending_work.h"
 #include "tests/core/core_test.h"
 
 #include <algorithm>
@@ -79,6 +80,17 @@ TEST_F(SUITE(InternalPasses), WriteToTheirDepthTarget) {
         S_OK);
     const auto address = static_cast<uint32_t>(AddressOf(ResourceFrom(depth)->main));
     EXPECT_EQ(Written(0x78050006, 8).back()[2], address);
+}
+
+// What the application asks for obeys its predicate, and so can't wait until that has changed.
+TEST_F(SUITE(InternalPasses), ObeyThePredicate) {
+    const auto view = device.Create(host::RenderTargetView{target});
+    core.predicationEnabled = true;
+    ClearTarget(core, *ViewFrom<RenderTargetView>(view), {1, 1, 1, 1});
+    EXPECT_TRUE(core.predicationEnabled);
+    core.predicationEnabled = false;
+    EXPECT_EQ(Written(ByFamily(0x7B000105, 0x7B000108), 1).size(), 1u);
+    EXPECT_FALSE(resource.pendingClear->IsWaiting());
 }
 
 // Modes that only draws can work with are off during a pass.
