@@ -120,7 +120,7 @@ inline constexpr AdapterBit kInterface2C{kInterfaceWord, 14};
 // --- workarounds -------------------------------------------------------------------------------------------------
 inline constexpr AdapterBit kTieredAdapter{788, 12};
 inline constexpr AdapterBit kModeZero{792, 20};
-inline constexpr AdapterBit kModeOne{792, 21};  // unless kModeZero is set
+inline constexpr AdapterBit kModeOne{792, 21};          // unless kModeZero is set
 inline constexpr AdapterBit kOwnGpuAddresses{792, 20};  // stronger than the next one
 inline constexpr AdapterBit kCpuAddressesForGpu{792, 21};
 inline constexpr AdapterBit kNeverKeepMapped{796, 31};  // the CPU's mappings of memory

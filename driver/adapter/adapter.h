@@ -12,7 +12,6 @@
 
 struct Adapter {
     AdapterInfo info;
-    D3DDDI_ADAPTERCALLBACKS callbacks{};
     Settings3D settings;
     Switches switches;
 

@@ -64,7 +64,6 @@ HRESULT Open(D3D10DDIARG_OPENADAPTER& arguments, Entry entry) try {
     if (entry == Entry::OpenAdapter10 && !IsOffered(info, arguments.Interface, arguments.Version)) return E_FAIL;
     if (!HasCore(info)) return E_FAIL;
 
-    adapter->callbacks = *arguments.pAdapterCallbacks;
     adapter->settings = ReadSettings3D(info);
     adapter->switches = ReadSwitches();
     adapter->layouts = OpenLayoutClient(info);

@@ -23,11 +23,11 @@ std::string_view PathInHive(std::string_view path) {
 }
 
 std::string KeyOfAdapter(const AdapterInfo& info) {
-    const uint32_t location = info.Get(adapter_info::kBusDeviceFunction);
-    std::string path(PathInHive(info.DriverKeyPath()));
-    for (const uint32_t part : {0, 1, 2})
-        path.append(part == 0 ? "\\" : ".").append(std::to_string(location >> 8 * part & 0xFF));
-    return path.append(R"(\tovxcui\3D)");
+    const auto part = [location = info.Get(adapter_info::kBusDeviceFunction)](uint32_t index) {
+        return std::to_string(location >> 8 * index & 0xFF);
+    };
+    return std::string(PathInHive(info.DriverKeyPath())) + "\\" + part(0) + "." + part(1) + "." + part(2) +
+           R"(\tovxcui\3D)";
 }
 
 template <size_t Count>

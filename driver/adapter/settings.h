@@ -29,7 +29,7 @@ struct Switches {
     uint32_t hierarchicalDepth = 0;  // "HierarchicalDepth": depth is tested and cleared by blocks
     uint32_t linearTargetAlias = 0;  // "LinearTargetAlias": write linear 16- and 32-bit targets as texels of 4 bytes
                                      // (2), 8 bytes (3) or 16 bytes (4)
-    uint32_t flipWaits = 0;  // "FlipWaits": the first write to a shown surface waits for its flip
+    uint32_t flipWaits = 0;          // "FlipWaits": the first write to a shown surface waits for its flip
 };
 
 Switches ReadSwitches();

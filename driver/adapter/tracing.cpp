@@ -11,16 +11,15 @@ constexpr platform::Guid kDriverProvider = {
     0xAD367E62, 0x97EF, 0x4B20, {0x82, 0x35, 0xE8, 0xAB, 0x49, 0xDB, 0x0C, 0x23}};
 
 enum Level : uint8_t { kCritical = 1, kError = 2 };
-constexpr uint64_t kDiagnostic = 0x100000;
+constexpr uint64_t kDiagnostic = kChannelKeyword | 0x100000;
+constexpr uint16_t kDiagnosticTask = 21;
 
+// In the order of TraceClass.
 struct ClassInfo {
     uint8_t level;
     uint64_t keyword;
 };
-constexpr ClassInfo kClasses[] = {
-    {kCritical, kChannelKeyword | kDiagnostic},
-    {kError, kChannelKeyword | kDiagnostic},
-};
+constexpr ClassInfo kClasses[] = {{kCritical, kDiagnostic}, {kError, kDiagnostic}};
 
 struct DriverProvider {
     std::mutex mutex;
@@ -43,15 +42,14 @@ void OnDriverControl(platform::TraceControl control, uint8_t level, uint64_t mat
 
 }  // namespace
 
-void tracing::Write(uint16_t id, TraceClass wanted, uint8_t opcode, TraceTask task,
-                    std::span<const platform::EventData> fields) {
+void tracing::Write(uint16_t id, TraceClass wanted, uint8_t opcode, std::span<const platform::EventData> fields) {
     const ClassInfo& info = kClasses[static_cast<uint32_t>(wanted)];
     const platform::EventDescriptor descriptor{.id = id,
                                                .version = 0,
                                                .channel = kChannel,
                                                .level = info.level,
                                                .opcode = opcode,
-                                               .task = static_cast<uint16_t>(task),
+                                               .task = kDiagnosticTask,
                                                .keyword = info.keyword};
     platform::WriteEvent(driverProvider.handle, descriptor, fields);
 }

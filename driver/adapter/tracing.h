@@ -18,29 +18,27 @@
 // whether a session wants it.
 enum class TraceClass : uint8_t { CriticalDiagnostic, ErrorDiagnostic };
 
-enum class TraceTask : uint16_t { Diagnostic = 21 };
-
 // An event, with the types of its fields in their order.
 template <class... Fields>
 struct TraceEvent {
     uint16_t id;
     TraceClass wanted;
     uint8_t opcode;
-    TraceTask task;
 };
 
-inline constexpr TraceEvent<int32_t, uint8_t> kDeviceErrorEvent{68, TraceClass::CriticalDiagnostic, 32,
-                                                                TraceTask::Diagnostic};  // result, error site
-inline constexpr TraceEvent<uint64_t, uint32_t, uint16_t, int32_t, uint8_t> kResidencyFailureEvent{
-    70, TraceClass::CriticalDiagnostic, 34, TraceTask::Diagnostic};  // GPU address, size, usage, result, reason
-inline constexpr TraceEvent<uint16_t, uint32_t> kGeneralErrorEvent{72, TraceClass::ErrorDiagnostic, 36,
-                                                                   TraceTask::Diagnostic};  // category, detail
+// Result, error site.
+inline constexpr TraceEvent<int32_t, uint8_t> kDeviceErrorEvent = {68, TraceClass::CriticalDiagnostic, 32};
+// GPU address, size, usage, result, reason.
+inline constexpr TraceEvent<uint64_t, uint32_t, uint16_t, int32_t, uint8_t> kResidencyFailureEvent = {
+    70, TraceClass::CriticalDiagnostic, 34};
+// Category, detail.
+inline constexpr TraceEvent<uint16_t, uint32_t> kGeneralErrorEvent = {72, TraceClass::ErrorDiagnostic, 36};
 
 namespace tracing {
 
 inline std::atomic<uint32_t> wantedClasses = 0;  // a bit each
 
-void Write(uint16_t id, TraceClass wanted, uint8_t opcode, TraceTask task, std::span<const platform::EventData> fields);
+void Write(uint16_t id, TraceClass wanted, uint8_t opcode, std::span<const platform::EventData> fields);
 
 }  // namespace tracing
 
@@ -49,7 +47,7 @@ template <class... Fields>
 void Trace(const TraceEvent<Fields...>& event, std::type_identity_t<Fields>... fields) {
     if (!(tracing::wantedClasses.load(std::memory_order_relaxed) >> static_cast<uint32_t>(event.wanted) & 1)) return;
     const std::array data{platform::EventData{&fields, sizeof fields}...};
-    tracing::Write(event.id, event.wanted, event.opcode, event.task, data);
+    tracing::Write(event.id, event.wanted, event.opcode, data);
 }
 
 // Keeps the driver known to trace sessions; an open adapter holds one.
