@@ -114,7 +114,7 @@ void DrawClear(Device& device, const RenderTargetView& view, Resource& resource,
     if (rectangles.empty()) rectangles = {&extent, 1};
     Paint paint = PaintFor(device, view, desc, color, rectangles, extent);
 
-    // The stages that have constants of their own in other passes.
+    // Fewer than in other passes, and none on Kin11.
     constexpr StageMask kGatherOff =
         ByFamily(MaskOf(Stage::Hull) | MaskOf(Stage::Domain) | MaskOf(Stage::Geometry), StageMask{0});
     InternalPass pass(device, {.kernel = kClearTargetKernel,
