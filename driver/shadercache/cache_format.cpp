@@ -1,5 +1,7 @@
 #include "driver/shadercache/cache_format.h"
 
+#include "driver/common/hash.h"
+
 #include <zlib.h>
 
 #include <algorithm>
@@ -32,22 +34,9 @@ bool CacheFileHeader::IsValid(const DeviceIdentifier& opener, bool checkBuildSta
     return magic == CacheFileHeader().magic && device == opener && (!checkBuildStamp || buildStamp == kBuildStamp);
 }
 
+// Bytes after the last whole dword don't count.
 uint64_t BlobCheckHash(std::span<const std::byte> shader) {
-    uint32_t a = 0x428A2F98, b = 0x71374491, c = 0xB5C0FBCF;
-    for (; shader.size() >= sizeof(uint32_t); shader = shader.subspan(sizeof(uint32_t))) {
-        uint32_t word;
-        std::memcpy(&word, shader.data(), sizeof word);
-        a = ((a ^ word) - c - b) ^ c >> 13;
-        b = (b - c - a) ^ a << 8;
-        c = (c - b - a) ^ b >> 13;
-        a = (a - c - b) ^ c >> 12;
-        b = (b - c - a) ^ a << 16;
-        c = (c - b - a) ^ b >> 5;
-        a = (a - c - b) ^ c >> 3;
-        b = (b - c - a) ^ a << 10;
-        c = (c - b - a) ^ b >> 15;
-    }
-    return uint64_t{b} << 32 | c;
+    return HashDwords64({reinterpret_cast<const uint32_t*>(shader.data()), shader.size() / sizeof(uint32_t)});
 }
 
 StoredShader StoredShader::Pack(const Buffer& shader, uint8_t kind) {
