@@ -5,8 +5,6 @@
 namespace CORE {
 namespace {
 
-constexpr uint32_t kAllFaces = 0x3F;
-
 // Formats that some adapters want to be told apart by kBit31.
 bool IsSmallNormalised(SurfaceFormat format) {
     switch (format) {
@@ -44,7 +42,7 @@ void DescribeTexture(const Device& device, Resource& resource, SurfaceState& sta
     SetSurfaceFormat(device, state, SurfaceFormatOf(desc.format, desc.IsDepthStencil()));
     DescribeMemory(device, resource.Allocations().front(), state);
     state.Set<surface::kType>(SurfaceTypeOf(desc.dimension));
-    state.Set<surface::kCubeFaces>(isCube ? kAllFaces : 0);
+    state.Set<surface::kCubeFaces>(isCube ? kAllCubeFaces : 0);
     state.Set<surface::kArray>(slices > 1);
     state.Set<surface::kWidth>((desc.mip0.TexelWidth + format.blockWidth - 1) / format.blockWidth);
     state.Set<surface::kHeight>((desc.mip0.TexelHeight + format.blockHeight - 1) / format.blockHeight);
@@ -155,6 +153,14 @@ std::array<CopyRectangle, 3> BufferRectangles(uint32_t texels) {
     return rectangles;
 }
 
+// A surface is no wider than the first.
+std::array<CopyRectangle, 3> TextureRectangles(uint32_t texels, uint32_t height) {
+    constexpr uint32_t kWidest = 16384;
+    if (texels <= kWidest) return {CopyRectangle{.width = texels, .height = height}};
+    return {CopyRectangle{.width = kWidest, .height = height},
+            CopyRectangle{.width = texels - kWidest, .height = height, .offset = height * kWidest * kCopyTexelBytes}};
+}
+
 constexpr uint32_t CopyTexels(uint64_t bytes) {
     return static_cast<uint32_t>((bytes + kCopyTexelBytes - 1) / kCopyTexelBytes);
 }
@@ -165,7 +171,7 @@ std::array<CopyRectangle, 3> CopyRectanglesOf(const ResourceDesc& desc) {
     if (desc.IsBuffer()) return BufferRectangles(CopyTexels(desc.ByteSize()));
     if (desc.dimension != D3D10DDIRESOURCE_TEXTURE2D) return {};
     const uint64_t rowBytes = uint64_t{desc.mip0.TexelWidth} * desc.Format().elementBytes;
-    return {CopyRectangle{.width = CopyTexels(rowBytes), .height = desc.mip0.TexelHeight}};
+    return TextureRectangles(CopyTexels(rowBytes), desc.mip0.TexelHeight);
 }
 
 SurfaceState CopySurfaceStateOf(const Resource& resource) {

@@ -9,9 +9,6 @@
 namespace CORE {
 namespace {
 
-constexpr uint32_t kCubeFaces = 6;
-constexpr uint32_t kAllFaces = 0x3F;
-
 bool ReadsStencil(uint32_t format) {
     return format == DXGI_FORMAT_X24_TYPELESS_G8_UINT || format == DXGI_FORMAT_X32_TYPELESS_G8X24_UINT;
 }
@@ -76,7 +73,7 @@ void DescribeLevels(const ViewRange& range, ViewUse use, SurfaceState& state) {
 void DescribeSlices(const Resource& resource, const View& view, SurfaceState& state) {
     const bool isCube = SurfaceType(state.Get<surface::kType>()) == SurfaceType::Cube;
     const uint32_t unit = isCube ? kCubeFaces : 1;
-    state.Set<surface::kCubeFaces>(isCube ? kAllFaces : 0);
+    state.Set<surface::kCubeFaces>(isCube ? kAllCubeFaces : 0);
     if (resource.desc.IsVolume()) {
         state.Set<surface::kFirstSlice>(view.firstSlice);
         state.Set<surface::kTargetExtent>(view.sliceCount);
@@ -159,7 +156,7 @@ void UseAlias(const Device& device, RenderTargetView& view) {
     const auto* alias = std::ranges::find(kAliases, wanted, &Alias::kind);
     const uint32_t pixelBytes = FormatOf(view.format).elementBytes;
     const bool isPacked = pixelBytes == 2 || pixelBytes == 4;
-    if (alias == std::end(kAliases) || !isPacked || alias->bytes == pixelBytes) return;
+    if (alias == std::end(kAliases) || !isPacked) return;
 
     // Only the largest mip lies where that of the wider format does.
     SurfaceState& state = view.surfaceState;

@@ -9,8 +9,6 @@
 namespace CORE {
 namespace {
 
-constexpr uint32_t kCubeFaces = 6;
-
 // --- what the runtime's records ask for ----------------------------------------------------------------------------
 
 ViewRange ElementsOf(const D3D10DDIARG_BUFFER_VIEW& buffer) {

@@ -1,41 +1,41 @@
 // Sees a resource as the GPU does, which knows nothing but a view's surface state and the memory behind it.
 #pragma once
 
-#define CORE kin9
-#define CORE_FAMILY 9
 #include "driver/core/resources/views.h"
 #include "host/gpu/surface.h"
 #include "tests/host/gpu/gpu_fixture.h"
 
-// The views of both families hold the same fields, so that a test can look into all of them as Kin9's.
-inline const kin9::ShaderResourceView& Look(D3D10DDI_HSHADERRESOURCEVIEW view) {
-    return *kin9::ViewFrom<kin9::ShaderResourceView>(view);
+namespace CORE {
+
+// The view behind any handle.
+inline const ShaderResourceView& Look(D3D10DDI_HSHADERRESOURCEVIEW view) {
+    return *ViewFrom<ShaderResourceView>(view);
 }
-inline const kin9::RenderTargetView& Look(D3D10DDI_HRENDERTARGETVIEW view) {
-    return *kin9::ViewFrom<kin9::RenderTargetView>(view);
+inline const RenderTargetView& Look(D3D10DDI_HRENDERTARGETVIEW view) {
+    return *ViewFrom<RenderTargetView>(view);
 }
-inline const kin9::DepthStencilView& Look(D3D10DDI_HDEPTHSTENCILVIEW view) {
-    return *kin9::ViewFrom<kin9::DepthStencilView>(view);
+inline const DepthStencilView& Look(D3D10DDI_HDEPTHSTENCILVIEW view) {
+    return *ViewFrom<DepthStencilView>(view);
 }
-inline const kin9::UnorderedAccessView& Look(D3D11DDI_HUNORDEREDACCESSVIEW view) {
-    return *kin9::ViewFrom<kin9::UnorderedAccessView>(view);
+inline const UnorderedAccessView& Look(D3D11DDI_HUNORDEREDACCESSVIEW view) {
+    return *ViewFrom<UnorderedAccessView>(view);
 }
 
 class SeenThrough {
 public:
     template <class Handle>
-    SeenThrough(Family family, Handle view) : gpu_(family, memory_) {
-        const kin9::View& seen = Look(view);
+    explicit SeenThrough(Handle view) : gpu_(kFamily, memory_) {
+        const View& seen = Look(view);
         memory_.Add(kState, sizeof seen.surfaceState);
         memory_.Add(kSurface, seen.memory->surfaceSize);
         std::ranges::copy_n(seen.memory->cpuAddress, seen.memory->surfaceSize, memory_.From(kSurface).begin());
 
-        kin9::SurfaceState state = seen.surfaceState;
+        SurfaceState state = seen.surfaceState;
         state.SetAddress(kSurface + seen.offset);
         memory_.Put(kState, host::Dwords(state.dwords.begin(), state.dwords.end()));
         surface = host::ReadSurfaceState(gpu_, kState);
-        firstMip = std::is_same_v<Handle, D3D10DDI_HSHADERRESOURCEVIEW> ? state.Get<kin9::surface::kFirstLevel>()
-                                                                        : surface.mip;
+        firstMip =
+            std::is_same_v<Handle, D3D10DDI_HSHADERRESOURCEVIEW> ? state.Get<surface::kFirstLevel>() : surface.mip;
     }
 
     // Row by row without gaps. Mips and slices count from the view's first ones.
@@ -62,3 +62,5 @@ private:
     host::TestMemory memory_;
     host::GpuContext gpu_;
 };
+
+}  // namespace CORE

@@ -1,9 +1,9 @@
-#include "tests/driver/views/seen_through.h"
-
-#include "tests/device_test.h"
+#include "tests/core/core_test.h"
+#include "tests/core/resources/seen_through.h"
 
 #include <random>
 
+namespace CORE {
 namespace {
 
 constexpr UINT kSampled = D3D10_DDI_BIND_SHADER_RESOURCE;
@@ -15,7 +15,7 @@ constexpr auto k2D = D3D10DDIRESOURCE_TEXTURE2D;
 constexpr auto k3D = D3D10DDIRESOURCE_TEXTURE3D;
 constexpr auto kCube = D3D10DDIRESOURCE_TEXTURECUBE;
 
-class Views : public DeviceTest {
+class SUITE(Views) : public CoreTest {
 protected:
     // With other bytes in every subresource.
     D3D10DDI_HRESOURCE CreateFilled(const host::Texture& texture) {
@@ -35,7 +35,6 @@ private:
         return bytes;
     }();
 };
-ON_BOTH_FAMILIES(Views);
 
 struct SampledCase {
     const char* name;
@@ -98,7 +97,7 @@ const SampledCase kSampledCases[] = {
      0x0D8},
 };
 
-TEST_P(Views, ShowShadersTheTexelsOfTheirPart) {
+TEST_F(SUITE(Views), ShowShadersTheTexelsOfTheirPart) {
     for (SampledCase test : kSampledCases) {
         SCOPED_TRACE(test.name);
         test.texture.bind |= kSampled;
@@ -106,7 +105,7 @@ TEST_P(Views, ShowShadersTheTexelsOfTheirPart) {
         const auto view = device.Create(test.view);
         ASSERT_TRUE(view.pDrvPrivate);
 
-        SeenThrough seen(GetParam(), view);
+        SeenThrough seen(view);
         EXPECT_EQ(seen.surface.type, test.type);
         EXPECT_EQ(seen.surface.format->code, test.format);
         const UINT mips = test.view.mips ? test.view.mips : test.texture.mips - test.view.mip;
@@ -124,7 +123,7 @@ TEST_P(Views, ShowShadersTheTexelsOfTheirPart) {
 
 // --- parts with memory of their own --------------------------------------------------------------------------------
 
-TEST_P(Views, ShowStencilFromItsOwnSurface) {
+TEST_F(SUITE(Views), ShowStencilFromItsOwnSurface) {
     constexpr UINT kSize = 12;
     std::vector<uint32_t> packed(kSize * kSize);
     std::ranges::generate(packed, [depth = 0u]() mutable { return depth += 0x01020304; });
@@ -135,10 +134,10 @@ TEST_P(Views, ShowStencilFromItsOwnSurface) {
     const D3D10_DDIARG_SUBRESOURCE_UP contents{packed.data(), kSize * sizeof(uint32_t), 0};
     const auto view = device.Create(host::ShaderResourceView{.resource = device.Create(texture, {&contents, 1}),
                                                              .format = DXGI_FORMAT_X24_TYPELESS_G8_UINT});
-    EXPECT_EQ(SeenThrough(GetParam(), view).Texels(), stencil);
+    EXPECT_EQ(SeenThrough(view).Texels(), stencil);
 }
 
-TEST_P(Views, ShowEachPlaneInItsFormat) {
+TEST_F(SUITE(Views), ShowEachPlaneInItsFormat) {
     constexpr UINT kWidth = 24, kHeight = 10;
     std::vector<std::byte> planes(kWidth * kHeight * 3 / 2);
     std::ranges::generate(planes, [byte = 0]() mutable { return std::byte(byte += 7); });
@@ -150,8 +149,8 @@ TEST_P(Views, ShowEachPlaneInItsFormat) {
     view.format = DXGI_FORMAT_R8G8_UNORM;
     const auto chroma = device.Create(view);
 
-    std::vector<std::byte> seen = SeenThrough(GetParam(), luma).Texels();
-    std::ranges::copy(SeenThrough(GetParam(), chroma).Texels(), std::back_inserter(seen));
+    std::vector<std::byte> seen = SeenThrough(luma).Texels();
+    std::ranges::copy(SeenThrough(chroma).Texels(), std::back_inserter(seen));
     EXPECT_EQ(seen, planes);
 }
 
@@ -173,14 +172,14 @@ const WrittenCase kWrittenCases[] = {
     {"1D", {.width = 37, .slices = 3, .dimension = k1D}, 0, 1, 1},
 };
 
-TEST_P(Views, LetTheGpuWriteTheirPart) {
+TEST_F(SUITE(Views), LetTheGpuWriteTheirPart) {
     for (WrittenCase test : kWrittenCases) {
         SCOPED_TRACE(test.name);
         test.texture.bind = kTarget | kAccessed;
         const D3D10DDI_HRESOURCE resource = CreateFilled(test.texture);
         const auto check = [&](auto view) {
             ASSERT_TRUE(view.pDrvPrivate);
-            SeenThrough seen(GetParam(), view);
+            SeenThrough seen(view);
             const UINT count = test.count ? test.count : 1;
             EXPECT_EQ(seen.surface.sliceCount, count);
             for (UINT slice = 0; slice < count; ++slice)
@@ -192,22 +191,22 @@ TEST_P(Views, LetTheGpuWriteTheirPart) {
 }
 
 // The kinds that an adapter's setting can ask for, and how many pixels of 4 bytes an element then holds.
-TEST_P(Views, WriteLinearTargetsSeveralPixelsAtATime) {
+TEST_F(SUITE(Views), WriteLinearTargetsSeveralPixelsAtATime) {
     constexpr std::pair<uint32_t, UINT> kPixelsByKind[] = {{0, 1}, {2, 1}, {3, 2}, {4, 4}, {5, 1}};
     for (const auto& [kind, pixels] : kPixelsByKind) {
         SCOPED_TRACE(kind);
         const SwitchedOn aliases("LinearTargetAlias", kind);
-        host::Adapter aliasing(GetParam());
+        host::Adapter aliasing(kFamily);
         host::Device other(aliasing);
         const host::Texture line{.width = 64, .format = DXGI_FORMAT_B8G8R8A8_UNORM, .bind = kTarget, .dimension = k1D};
         const auto view = other.Create(host::RenderTargetView{other.Create(line)});
         EXPECT_EQ(Look(view).aliasPixels, pixels);
-        EXPECT_EQ(Look(view).swapRedBlue, pixels > 1);
-        EXPECT_EQ(Look(view).surfaceState.Get<kin9::surface::kWidth>(), 64 / pixels);
+        EXPECT_EQ(Look(view).swapRedBlue, kind >= 2 && kind <= 4);
+        EXPECT_EQ(Look(view).surfaceState.Get<surface::kWidth>(), 64 / pixels);
     }
 }
 
-TEST_P(Views, DescribeDepthForTheCommandsThatSetIt) {
+TEST_F(SUITE(Views), DescribeDepthForTheCommandsThatSetIt) {
     const auto texture = device.Create(host::Texture{
         .width = 100, .height = 60, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth, .mips = 3, .slices = 5});
     const auto view = device.Create(host::DepthStencilView{.resource = texture,
@@ -255,7 +254,7 @@ const BufferCase kBufferCases[] = {
      0x1FF},
 };
 
-TEST_P(Views, ShowElementsOfBuffers) {
+TEST_F(SUITE(Views), ShowElementsOfBuffers) {
     std::vector<std::byte> contents(256);
     std::ranges::generate(contents, [byte = 0]() mutable { return std::byte(byte += 3); });
     for (BufferCase test : kBufferCases) {
@@ -264,7 +263,7 @@ TEST_P(Views, ShowElementsOfBuffers) {
         const D3D10DDI_HRESOURCE buffer = device.Create(test.buffer, contents.data());
         const auto check = [&](auto view) {
             ASSERT_TRUE(view.pDrvPrivate);
-            SeenThrough seen(GetParam(), view);
+            SeenThrough seen(view);
             EXPECT_EQ(seen.surface.format->code, test.surfaceFormat);
             EXPECT_THAT(seen.Texels(), testing::ElementsAreArray(&contents[test.firstByte], test.bytes));
         };
@@ -276,7 +275,7 @@ TEST_P(Views, ShowElementsOfBuffers) {
 }
 
 // The kernel driver reports what a failed creation leaves behind.
-TEST_P(Views, KeepACounterForBuffersThatShadersAppendTo) {
+TEST_F(SUITE(Views), KeepACounterForBuffersThatShadersAppendTo) {
     constexpr UINT kStructured = D3D11_DDI_RESOURCE_MISC_BUFFER_STRUCTURED;
     const auto buffer = device.Create(host::Buffer{.size = 64, .bind = kAccessed, .misc = kStructured, .stride = 16});
     const auto create = [&](UINT flags) {
@@ -294,7 +293,7 @@ TEST_P(Views, KeepACounterForBuffersThatShadersAppendTo) {
 
 // --- refusals ------------------------------------------------------------------------------------------------------
 
-TEST_P(Views, RefuseWhatTheResourceDoesNotHave) {
+TEST_F(SUITE(Views), RefuseWhatTheResourceDoesNotHave) {
     const host::Texture array{
         .width = 16, .height = 16, .bind = kSampled | kTarget | kAccessed, .mips = 3, .slices = 4};
     const D3D10DDI_HRESOURCE texture = device.Create(array);
@@ -322,7 +321,7 @@ TEST_P(Views, RefuseWhatTheResourceDoesNotHave) {
     EXPECT_THAT(device.TakeErrors(), testing::ElementsAre(E_INVALIDARG));
 }
 
-TEST_P(Views, NeedAResource) {
+TEST_F(SUITE(Views), NeedAResource) {
     std::array<uint32_t, 5> privateMemory;
     const D3D10DDI_HRENDERTARGETVIEW view{privateMemory.data()};
     const D3D10DDIARG_CREATERENDERTARGETVIEW ofNothing{};
@@ -335,3 +334,4 @@ TEST_P(Views, NeedAResource) {
 }
 
 }  // namespace
+}  // namespace CORE

@@ -1,0 +1,33 @@
+#include "driver/core/resources/pending_work.h"
+#include "tests/core/core_test.h"
+
+namespace CORE {
+namespace {
+
+class SUITE(PendingCopy) : public CoreTest {};
+
+TEST_F(SUITE(PendingCopy), IsCarriedOutOnceForBothOfItsResources) {
+    const host::Buffer buffer{.size = 64, .bind = D3D10_DDI_BIND_VERTEX_BUFFER};
+    const D3D10DDI_HRESOURCE hSource = device.Create(buffer);
+    Resource& source = *ResourceFrom(hSource);
+    Resource& destination = *ResourceFrom(device.Create(buffer));
+
+    int copies = 0;
+    core.predicationEnabled = true;
+    const auto copy = [&](Device&) {
+        ++copies;
+        EXPECT_FALSE(core.predicationEnabled);
+        PrepareResourceForUse(core, source);  // as every copy does
+        PrepareResourceForUse(core, destination);
+        device.Destroy(hSource);
+        EXPECT_EQ(source.desc.ByteSize(), buffer.size);  // the copy still needs it
+    };
+    source.pendingCopy = destination.pendingCopy = std::make_shared<PendingCopy>(copy);
+    PrepareResourceForUse(core, destination);
+    PrepareResourceForUse(core, destination);
+    EXPECT_EQ(copies, 1);
+    EXPECT_TRUE(core.predicationEnabled);
+}
+
+}  // namespace
+}  // namespace CORE
