@@ -147,8 +147,12 @@ inline constexpr AdapterBit kNoSampledHierarchicalDepth{kFirstFreeByte, 1};  // 
 inline constexpr AdapterBit kHierarchicalDepth16Only{kFirstFreeByte, 2};     // samplers know it for D16_UNORM alone
 inline constexpr AdapterBit kFormatChangeInvalidates{kFirstFreeByte, 3};     // the texture cache, for internal passes
 inline constexpr AdapterBit kMoveBusyConstants{kFirstFreeByte, 4};           // before the CPU adds to them
+inline constexpr AdapterBit kTallCaptures{kFirstFreeByte, 5};                // their height is a multiple of 32
+inline constexpr AdapterBit kFarCompressedStencil{kFirstFreeByte, 6};        // its depth lies at a multiple of 2 MiB
+inline constexpr AdapterBit kGuardsVertexBuffers{kFirstFreeByte, 7};         // by a page behind them
 inline constexpr AdapterBit kReplaceThreeDMode{kFirstFreeByte, 8};           // Kin11: the bits without a name too
 inline constexpr AdapterBit kPeriodicStall{kFirstFreeByte, 9};               // every 32 primitives
+inline constexpr AdapterBit kCompressesOrClears{kFirstFreeByte, 10};         // Kin9: no surface has both
 inline constexpr AdapterBit kNoDomainCache{kFirstFreeByte, 11};
 inline constexpr AdapterBit kExtraState{kFirstFreeByte, 12};  // Kin11
 inline constexpr AdapterBit kNoExtraThreads{kFirstFreeByte, 13};

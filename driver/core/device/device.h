@@ -9,6 +9,7 @@
 #include "driver/core/device/runtime_link.h"
 #include "driver/core/device/video_link.h"
 #include "driver/core/memory/memory.h"
+#include "driver/core/resources/resource_counts.h"
 #include "driver/core/stage.h"
 
 #include <array>
@@ -75,6 +76,7 @@ struct Device {
     HardwareModes modes;
     StateMarks marks;
     KernelOffsets kernelOffsets{};
+    ResourceCounts resources;
     std::unique_ptr<CallRecorder> recorder;  // from the first dispatch on
     std::unique_ptr<UploadBuffer> uploads;   // from the first upload on
     VideoLink video;                         // from the first request for video functions on

@@ -3,6 +3,7 @@
 #include "driver/common/copy.h"
 #include "driver/common/round_up.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/resources/surface_allocation.h"
 
 #include <algorithm>
 #include <utility>
@@ -52,7 +53,7 @@ uint32_t CapacityForPeriod(const Device& device, DiscardRing& ring) {
 
 HRESULT ResizeRing(Device& device, Resource& buffer, uint32_t capacity, GpuAllocation* old) {
     LayoutRequest request = buffer.main.layout->request;
-    request.width = capacity;
+    request.width = capacity + GuardBytes(device, buffer.desc);
     GpuAllocation fresh;
     HRESULT hr = AllocateForLayout(device, device.adapter.layouts->CreateLayout(request), nullptr, fresh);
     if (Succeeded(hr)) hr = LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, fresh);

@@ -42,6 +42,12 @@ Resource::~Resource() {
     if (desc.IsShared() && device) DestroySharedAllocations(*device, Allocations(), hRTResource);
 }
 
+void NoteKind(Device& device, const Resource& resource) {
+    const bool isSampled = resource.desc.Binds(D3D10_DDI_BIND_SHADER_RESOURCE);
+    if (resource.depth && isSampled) device.resources.hadSampledDepth = true;
+    if (resource.auxRecord) device.resources.hadCompressed = true;
+}
+
 bool IsInBatch(const Device& device, Resource& resource) {
     return std::ranges::any_of(resource.Allocations(),
                                [&](const GpuAllocation& memory) { return IsInBatch(device, memory); });

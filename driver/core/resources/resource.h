@@ -6,6 +6,7 @@
 #include "driver/core/device/state_groups.h"
 #include "driver/core/memory/gpu_allocation.h"
 #include "driver/core/resources/format_table.h"
+#include "driver/core/resources/resource_counts.h"
 #include "driver/core/stage.h"
 #include "driver/core/state/records/surface_state.h"
 
@@ -18,6 +19,7 @@
 namespace CORE {
 
 inline constexpr uint32_t kCubeFaces = 6;
+inline constexpr uint32_t kAllCubeFaces = 0x3F;  // one bit each
 
 struct ResourceDesc {
     D3D10DDI_MIPINFO mip0{};
@@ -167,6 +169,7 @@ struct alignas(16) Resource {
     uint32_t uploadsThroughCopy = 0;
     GpuAllocation filledSize;  // how far stream output has filled the buffer
     bool filledSizeValid = false;
+    std::optional<Counted> countedAsRestricted;
 
     // All of its own memory.
     std::span<GpuAllocation> Allocations() {
@@ -184,6 +187,9 @@ inline Resource* ResourceFrom(D3D10DDI_HRESOURCE handle) {
 }
 
 struct Device;
+
+// Lets the device know that it has a resource of this kind.
+void NoteKind(Device& device, const Resource& resource);
 
 // Whether the batch being written uses any of its memory.
 bool IsInBatch(const Device& device, Resource& resource);

@@ -1,5 +1,7 @@
+#include "driver/core/blt/uploads.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/resources/pending_work.h"
 #include "driver/core/resources/subresource_copy.h"
 #include "driver/core/resources/surface_allocation.h"
 #include "driver/core/resources/surface_state_template.h"
@@ -63,14 +65,14 @@ HRESULT Check(const D3D11DDIARG_CREATERESOURCE& arguments) {
 
 // --- contents ------------------------------------------------------------------------------------------------------
 
-// The channels of a texture that has a single texel and never gets another one from the GPU's drawing.
+// The channels of a texture that has a single texel and never gets another one from a shader.
 std::optional<std::array<uint32_t, 4>> OnlyTexelOf(const ResourceDesc& desc, const void* contents) {
+    constexpr uint32_t kWritten =
+        D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT | D3D11_DDI_BIND_UNORDERED_ACCESS;
     const D3D10DDI_MIPINFO& mip0 = desc.mip0;
     const FormatInfo& format = desc.Format();
     const bool isSingle = std::max({mip0.TexelWidth, mip0.TexelHeight, mip0.TexelDepth, desc.SubresourceCount()}) == 1;
-    if (desc.IsBuffer() || !isSingle || !format.HasPlainChannels() ||
-        desc.Binds(D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT))
-        return std::nullopt;
+    if (desc.IsBuffer() || !isSingle || !format.HasPlainChannels() || desc.Binds(kWritten)) return std::nullopt;
 
     uint64_t texel = 0;  // no format with such channels has more bits
     std::memcpy(&texel, contents, format.elementBytes);
@@ -83,8 +85,32 @@ std::optional<std::array<uint32_t, 4>> OnlyTexelOf(const ResourceDesc& desc, con
 void Write(Device& device, Resource& resource, uint32_t subresource, const D3D10_DDIARG_SUBRESOURCE_UP& contents) {
     const D3D10_DDI_BOX box = BoxOf(resource.desc, subresource);
     const auto& [rows, rowPitch, slicePitch] = contents;
-    WriteSubresource(device, resource, subresource, box, static_cast<const std::byte*>(rows),
-                     PitchesOf(resource.desc.Format(), box, rowPitch, slicePitch));
+    const RowPitches pitches = PitchesOf(resource.desc.Format(), box, rowPitch, slicePitch);
+    const auto* const first = static_cast<const std::byte*>(rows);
+    if (resource.mapCopy)
+        WriteRows(device, resource.mapCopy, IndexOf(resource.desc, subresource), box, first, pitches);
+    else
+        WriteSubresource(device, resource, subresource, box, first, pitches);
+}
+
+void WriteFromCopy(Device& device, Resource& resource) {
+    HRESULT hr = S_OK;
+    for (uint32_t i = 0; i < resource.desc.SubresourceCount() && Succeeded(hr); ++i)
+        hr = StagingWriteBackPass(device, resource, i, BoxOf(resource.desc, i));
+    if (Failed(hr)) ReportError(device, hr, ErrorSite::UpdateTexture);
+    DestroyAllocation(resource.mapCopy);
+}
+
+// Only the GPU can write protected memory. It does so when the resource is first used, because creations run beside the
+// thread that writes batches.
+HRESULT WriteProtectedContents(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
+    CpuMapping mapping;
+    HRESULT hr = AllocateMapCopy(device, resource);
+    if (Succeeded(hr)) hr = mapping.Lock(device, LockFlags::Write, resource.mapCopy);
+    if (Failed(hr)) return hr;
+    for (uint32_t i = 0; i < resource.desc.SubresourceCount(); ++i) Write(device, resource, i, contents[i]);
+    resource.pendingCopy = std::make_shared<PendingCopy>([&resource](Device& user) { WriteFromCopy(user, resource); });
+    return S_OK;
 }
 
 HRESULT WriteContents(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
@@ -118,16 +144,25 @@ HRESULT Fill(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_
     if (!contents) return (desc.bindFlags & kStreamed) == kStreamed ? WriteZeros(device, resource) : S_OK;
     resource.onlyTexel = OnlyTexelOf(desc, contents->pSysMem);
     resource.filledSizeValid = desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
-    return WriteContents(device, resource, contents);
+    return desc.Has(kResourceMiscProtected) ? WriteProtectedContents(device, resource, contents)
+                                            : WriteContents(device, resource, contents);
+}
+
+bool IsRestrictedShared(const ResourceDesc& desc) {
+    return desc.IsShared() && desc.Has(D3D11_1DDI_RESOURCE_MISC_RESTRICTED_CONTENT) &&
+           !desc.Has(D3D11_1DDI_RESOURCE_MISC_RESTRICT_SHARED);
 }
 
 HRESULT Create(Device& device, const D3D11DDIARG_CREATERESOURCE& arguments, D3D10DDI_HRESOURCE hResource,
                RuntimeHandle hRTResource) {
     if (const HRESULT hr = Check(arguments); Failed(hr)) return hr;
     auto resource = std::make_unique<Resource>(DescriptionOf(arguments));
+    ++device.resources.created;
     resource->hResource = hResource;
     resource->hRTResource = hRTResource;
     if (const HRESULT hr = AllocateSurfaces(device, *resource, arguments.pPrimaryDesc); Failed(hr)) return hr;
+    if (IsRestrictedShared(resource->desc)) resource->countedAsRestricted.emplace(device.resources.restrictedShared);
+    NoteKind(device, *resource);
     BuildResourceSurfaceState(device, *resource);
     if (const HRESULT hr = Fill(device, *resource, arguments.pInitialDataUP); Failed(hr)) return hr;
     PutObject(hResource.pDrvPrivate, resource.release());

@@ -100,6 +100,7 @@ HRESULT Open(Device& device, const D3D10DDIARG_OPENRESOURCE& arguments, D3D10DDI
         resource->main = std::move(allocations[0]);
     if (!HaveSameLayout(resource->Allocations())) return E_INVALIDARG;
     AdoptControlSurface(*resource);
+    NoteKind(device, *resource);
     BuildResourceSurfaceState(device, *resource);
     PutObject(hResource.pDrvPrivate, resource.release());
     return S_OK;

@@ -128,8 +128,9 @@ HRESULT UploadThroughCopy(Device& device, const Update& update) {
     return FlushCommandBuffer(device);
 }
 
-// D3DDDIERR_WASSTILLDRAWING when the GPU uses the resource.
+// D3DDDIERR_WASSTILLDRAWING when the GPU uses the resource, or only it may write there.
 HRESULT WriteInPlace(Device& device, const Update& update) {
+    if (update.resource.desc.Has(kResourceMiscProtected)) return D3DDDIERR_WASSTILLDRAWING;
     SubresourceMapping mapping;
     const HRESULT hr =
         mapping.Lock(device, LockFlags::Write | LockFlags::DonotWait, update.resource, update.subresource);

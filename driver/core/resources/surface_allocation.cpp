@@ -1,5 +1,6 @@
 #include "driver/core/resources/surface_allocation.h"
 
+#include "driver/common/round_up.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/device.h"
 #include "driver/core/resources/surface_requests.h"
@@ -32,10 +33,29 @@ HRESULT AllocateSlices(Device& device, Resource& resource, const LayoutRequest& 
     return AllocateForLayouts(device, resource.Allocations(), resource.hRTResource);
 }
 
+// Only samplers gain from it, and those of single samples don't need it.
+bool HasCompressedStencil(const Device& device, const ResourceDesc& desc) {
+    return device.adapter.switches.renderCompression && desc.IsDepthStencil() && desc.Format().hasStencil &&
+           desc.Binds(D3D10_DDI_BIND_SHADER_RESOURCE) && desc.sampleCount > 1;
+}
+
+// What some adapters need beyond the library's choice.
+void AddRoom(const Device& device, const ResourceDesc& desc, LayoutRequest& request) {
+    constexpr uint32_t kCaptureRows = 32, kFarAlignment = 2 << 20;
+    const AdapterInfo& info = device.adapter.info;
+    const LayoutFlags& flags = request.flags;
+    const bool isCapture = flags.Has(LayoutFlag::Capture) && !flags.Has(LayoutFlag::Linear) && request.maxLod == 0;
+    if (isCapture && info.Has(adapter_info::kTallCaptures)) request.height = RoundUp(request.height, kCaptureRows);
+    request.width += GuardBytes(device, desc);
+    if (info.Has(adapter_info::kFarCompressedStencil) && HasCompressedStencil(device, desc))
+        request.baseAlignment = kFarAlignment;
+}
+
 HRESULT AllocateMain(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
     const ResourceDesc& desc = resource.desc;
     LayoutRequest request = MainSurface(desc, primary, QualifiesForRenderCompression(device, desc));
     if (resource.ring.capacity) request.width = resource.ring.capacity;
+    AddRoom(device, desc, request);
 
     HRESULT hr;
     if (HasSeparateSlices(device, desc)) {
@@ -63,10 +83,11 @@ bool HasHierarchicalDepth(const Device& device, const ResourceDesc& desc) {
 
 HRESULT AllocateDepthAux(Device& device, const ResourceDesc& desc, DepthAux& depth) {
     HRESULT hr = S_OK;
-    if (desc.Format().hasStencil) hr = AllocateCompanion(device, StencilSurface(desc), depth.stencil);
+    if (desc.Format().hasStencil)
+        hr = AllocateCompanion(device, StencilSurface(desc, HasCompressedStencil(device, desc)), depth.stencil);
     if (Failed(hr) || !HasHierarchicalDepth(device, desc)) return hr;
     hr = AllocateCompanion(device, HierarchicalDepthSurface(desc), depth.hierarchical);
-    return Failed(hr) ? hr : AllocateCompanion(device, HierarchicalClearValue(), depth.clearValue);
+    return Failed(hr) ? hr : AllocateCompanion(device, HierarchicalClearValue(desc), depth.clearValue);
 }
 
 // --- control surfaces ----------------------------------------------------------------------------------------------
@@ -80,6 +101,10 @@ bool HasFastClears(const Device& device, const ResourceDesc& desc, const Surface
     constexpr uint32_t kTiled = D3DWDDM1_3DDI_RESOURCE_MISC_TILED | D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
     constexpr uint32_t kNever = ByFamily(kTiled, kTiled | kResourceMiscProtected | kResourceMisc40000);
     constexpr uint32_t kFirstProductWithVolumes = 19, kLastProductWithVolumes = 20;
+
+    const bool isCompressed = layout.auxiliarySize != 0;
+    if (kFamily == Family::Kin9 && isCompressed && device.adapter.info.Has(adapter_info::kCompressesOrClears))
+        return false;
 
     const uint32_t product = device.traits.productFamily;
     const bool volumes =
@@ -128,6 +153,12 @@ bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& des
            !desc.isPrimary && IsCompressible(desc.format);
 }
 
+uint32_t GuardBytes(const Device& device, const ResourceDesc& desc) {
+    constexpr uint32_t kPage = 4096;
+    const bool isGuarded = device.adapter.info.Has(adapter_info::kGuardsVertexBuffers);
+    return isGuarded && desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER) ? kPage : 0;
+}
+
 void AdoptControlSurface(Resource& resource) {
     if (resource.Layout().auxiliarySize == 0) return;
     resource.auxRecord = std::make_unique<AuxRecord>();
@@ -144,7 +175,7 @@ HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIM
     if (Succeeded(hr) && resource.depth) hr = AllocateDepthAux(device, desc, *resource.depth);
     if (Succeeded(hr)) hr = AllocateControlSurface(device, resource);
     if (Succeeded(hr) && desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT))
-        hr = AllocateCompanion(device, FilledSizeCounter(), resource.filledSize);
+        hr = AllocateCompanion(device, FilledSizeCounter(desc), resource.filledSize);
     if (Succeeded(hr) && desc.Binds(D3D10_DDI_BIND_PRESENT) && desc.sampleCount > 1)
         hr = AllocateCompanion(device, ResolveSurface(desc, primary), resource.resolveSurface);
     return hr;

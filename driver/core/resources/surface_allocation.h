@@ -15,6 +15,9 @@ HRESULT AllocateMapCopy(Device& device, Resource& resource);
 // ask for it. The control surface then lies behind the main one, where whoever opens the resource finds it.
 bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& desc);
 
+// What some adapters need behind a vertex buffer.
+uint32_t GuardBytes(const Device& device, const ResourceDesc& desc);
+
 // Takes note of a control surface behind the main one, if there is any.
 void AdoptControlSurface(Resource& resource);
 

@@ -6,8 +6,10 @@
 namespace CORE {
 namespace {
 
-// Kept with protected memory; it names the kind of protection.
-constexpr uint32_t kProtectedContent = 0x3000F;
+// Kept with the memory; it names the kind of protection.
+uint32_t ProtectionOf(const ResourceDesc& desc) {
+    return desc.Has(kResourceMiscProtected) ? 0x3000F : 0;
+}
 
 // --- usage ---------------------------------------------------------------------------------------------------------
 
@@ -68,6 +70,7 @@ LayoutRequest CompanionOf(const ResourceDesc& desc, LayoutFlags flags, MemoryUsa
     request.flags = flags;
     request.flags.Set(LayoutFlag::LocalMemory);
     request.usage = usage;
+    request.protection = ProtectionOf(desc);
     return request;
 }
 
@@ -106,14 +109,15 @@ MemoryUsage UsageOf(const ResourceDesc& desc) {
     if (desc.Has(D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL)) return MemoryUsage::TilePool;
     if (desc.Has(kResourceMisc2000)) return MemoryUsage::RestrictedShared;
     if (desc.usage == D3D10_DDI_USAGE_STAGING) return MemoryUsage::Staging;
-    if (desc.isPrimary && desc.Binds(D3D10_DDI_BIND_PRESENT)) return MemoryUsage::PrimarySurface;
+    const bool isDrawn = desc.Binds(D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_SHADER_RESOURCE);
+    if (desc.isPrimary && desc.Binds(D3D10_DDI_BIND_PRESENT) && isDrawn) return MemoryUsage::PrimarySurface;
 
     MemoryUsage usage{};
     for (const UsageRule& rule : kUsageRules) {
         if ((desc.bindFlags & rule.binds) == rule.binds) usage = desc.IsTiled() ? rule.tiledUsage : rule.usage;
     }
-    const bool isProtected = desc.Has(kResourceMiscProtected);
-    return usage == MemoryUsage::SampledTarget && isProtected ? MemoryUsage::SampledTargetAlternate : usage;
+    const bool isApart = kFamily == Family::Kin9 && usage == MemoryUsage::SampledTarget && desc.primaryIndirect;
+    return isApart ? MemoryUsage::SampledTargetAlternate : usage;
 }
 
 LayoutRequest MainSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC* primary, bool compressed) {
@@ -128,14 +132,16 @@ LayoutRequest MainSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC*
         for (const auto flag : {LayoutFlag::Compressible, LayoutFlag::RenderCompression, LayoutFlag::AuxiliaryInside})
             request.flags.Set(flag);
     request.usage = UsageOf(desc);
-    request.protection = desc.Has(kResourceMiscProtected) ? kProtectedContent : 0;
+    request.protection = ProtectionOf(desc);
     request.sharing = SharingOf(desc);
     return request;
 }
 
-LayoutRequest StencilSurface(const ResourceDesc& desc) {
+LayoutRequest StencilSurface(const ResourceDesc& desc, bool compressed) {
     LayoutRequest request = CompanionOf(desc, {LayoutFlag::Stencil, LayoutFlag::TileY}, MemoryUsage::Stencil);
     request.format = LayoutFormat::Stencil;
+    request.flags.Set(LayoutFlag::Compressible, compressed);
+    request.flags.Set(LayoutFlag::RenderCompression, compressed);
     return request;
 }
 
@@ -143,9 +149,10 @@ LayoutRequest HierarchicalDepthSurface(const ResourceDesc& desc) {
     return CompanionOf(desc, {LayoutFlag::HierarchicalDepth, LayoutFlag::TileY}, MemoryUsage::HierarchicalDepth);
 }
 
-LayoutRequest HierarchicalClearValue() {
+LayoutRequest HierarchicalClearValue(const ResourceDesc& desc) {
     return {
         .flags = {LayoutFlag::DriverSurface, LayoutFlag::Hidden, LayoutFlag::Linear, LayoutFlag::LocalMemory},
+        .protection = ProtectionOf(desc),
         .width = 16,
     };
 }
@@ -194,10 +201,11 @@ LayoutRequest MapCopy(const ResourceDesc& desc) {
     return request;
 }
 
-LayoutRequest FilledSizeCounter() {
+LayoutRequest FilledSizeCounter(const ResourceDesc& desc) {
     return {
         .flags = {LayoutFlag::FilledSize, LayoutFlag::Linear},
         .usage = MemoryUsage::StreamOutput,
+        .protection = ProtectionOf(desc),
         .width = sizeof(uint32_t),
     };
 }

@@ -11,9 +11,9 @@ MemoryUsage UsageOf(const ResourceDesc& desc);
 // The surface of the application's texels or bytes. `primary` describes the display mode of one that is shown.
 LayoutRequest MainSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC* primary, bool compressed);
 
-LayoutRequest StencilSurface(const ResourceDesc& desc);
+LayoutRequest StencilSurface(const ResourceDesc& desc, bool compressed);
 LayoutRequest HierarchicalDepthSurface(const ResourceDesc& desc);
-LayoutRequest HierarchicalClearValue();
+LayoutRequest HierarchicalClearValue(const ResourceDesc& desc);
 
 // The control surface, when it has memory of its own.
 LayoutRequest ControlSurface(const ResourceDesc& desc);
@@ -25,7 +25,7 @@ LayoutRequest ResolveSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DE
 LayoutRequest MapCopy(const ResourceDesc& desc);
 
 // How far stream output has filled a buffer.
-LayoutRequest FilledSizeCounter();
+LayoutRequest FilledSizeCounter(const ResourceDesc& desc);
 
 // What the binding of a resource says to the kernel driver, and to whoever opens it.
 struct BindingFlag {

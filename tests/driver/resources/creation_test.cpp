@@ -1,6 +1,3 @@
-#define CORE kin9
-#define CORE_FAMILY 9
-#include "driver/core/resources/resource.h"
 #include "tests/device_test.h"
 
 #include <algorithm>
@@ -14,7 +11,6 @@ using host::Buffer;
 using host::Texture;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using testing::Optional;
 
 constexpr UINT kTarget = D3D10_DDI_BIND_RENDER_TARGET;
 constexpr UINT kSampled = D3D10_DDI_BIND_SHADER_RESOURCE;
@@ -175,22 +171,6 @@ TEST_P(Resources, StencilIsTakenOutOfDepth) {
         const auto resource = device.Create(Texture{.format = format, .bind = kDepth}, std::span(&contents, 1));
         EXPECT_THAT(device.Contents(resource), ElementsAre(depth));
     }
-}
-
-// Both families' resources hold the same fields, so that these can be Kin9's.
-TEST_P(Resources, KnowTheirOnlyTexel) {
-    const uint64_t texel = 0x1122334455667788;
-    const D3D10_DDIARG_SUBRESOURCE_UP contents{&texel, 8, 8};
-    const auto known = [&](const Texture& texture) {
-        return kin9::ResourceFrom(device.Create(texture, std::span(&contents, 1)))->onlyTexel;
-    };
-    EXPECT_THAT(known({.format = DXGI_FORMAT_B5G5R5A1_UNORM, .bind = kSampled}),
-                Optional(ElementsAre(0x08, 0x1C, 0x1D, 0)));
-    EXPECT_THAT(known({.format = DXGI_FORMAT_R16G16B16A16_UNORM, .bind = kSampled}),
-                Optional(ElementsAre(0x7788, 0x5566, 0x3344, 0x1122)));
-    EXPECT_EQ(known({.width = 2, .bind = kSampled}), std::nullopt);
-    EXPECT_EQ(known({.bind = kTarget}), std::nullopt);
-    EXPECT_EQ(known({.format = DXGI_FORMAT_R32_FLOAT, .bind = kSampled}), std::nullopt);
 }
 
 // What a resource needs beside its own surface, by the allocations that it has.

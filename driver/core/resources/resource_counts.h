@@ -1,0 +1,30 @@
+// What the device knows of its resources as a whole. They may be created on several threads.
+#pragma once
+
+#include "driver/core/family.h"
+
+#include <atomic>
+#include <cstdint>
+
+namespace CORE {
+
+struct ResourceCounts {
+    std::atomic<uint64_t> created = 0;           // in the device's life, also those whose creation failed later
+    std::atomic<uint32_t> restrictedShared = 0;  // there now: shared, with restricted contents
+    std::atomic<bool> hadSampledDepth = false;
+    std::atomic<bool> hadCompressed = false;
+};
+
+// Is counted while it lives.
+class Counted {
+public:
+    explicit Counted(std::atomic<uint32_t>& count) : count_(count) { ++count_; }
+    ~Counted() { --count_; }
+    Counted(const Counted&) = delete;
+    Counted& operator=(const Counted&) = delete;
+
+private:
+    std::atomic<uint32_t>& count_;
+};
+
+}  // namespace CORE
