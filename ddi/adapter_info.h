@@ -102,7 +102,6 @@ inline constexpr AdapterBit kThreadingLayer{640, 20};
 inline constexpr AdapterBit kHardwareBindingTables{640, 22};
 inline constexpr AdapterBit kStartRegister7300{640, 26};  // Kin11, with kStartRegister7300Also
 inline constexpr AdapterBit kNoStartRegister7308{640, 27};
-inline constexpr AdapterBit kAllUrbStagesAtStart{664, 24};
 inline constexpr AdapterBit kNv12Decode{672, 31};
 inline constexpr AdapterBit kYuy2Decode{676, 0};
 inline constexpr uint16_t kInterfaceWord = 728;
@@ -118,7 +117,7 @@ inline constexpr AdapterBit kInterface2B{kInterfaceWord, 13};
 inline constexpr AdapterBit kInterface2C{kInterfaceWord, 14};
 
 // --- workarounds -------------------------------------------------------------------------------------------------
-inline constexpr AdapterBit kTieredAdapter{788, 12};
+inline constexpr AdapterBit kPreemptsCompute{788, 12};  // how finely, kDriverFlags say
 inline constexpr AdapterBit kModeZero{792, 20};
 inline constexpr AdapterBit kModeOne{792, 21};          // unless kModeZero is set
 inline constexpr AdapterBit kOwnGpuAddresses{792, 20};  // stronger than the next one
@@ -137,6 +136,7 @@ inline constexpr AdapterBit kBaseAddressOn3D{992, 21};
 inline constexpr AdapterBit kForceShaderDoubles{1088, 24};
 
 // --- driver flags ------------------------------------------------------------------------------------------------
+inline constexpr AdapterField<uint32_t> kDriverFlags{1469};
 inline constexpr AdapterBit kMetricsLayer{1469, 9};
 inline constexpr AdapterBit kLibrariesBesideDriver{1469, 10};
 

@@ -77,6 +77,10 @@ struct Device::Callbacks {
                                   : device->At(SlotNumber<OtherSetter(slot)>()).RepeatAll();
     }
 
+    static void DDI_CALL PerformAmortizedProcessing(RuntimeHandle hRTCoreLayer) {
+        if (Device* device = Find(hRTCoreLayer)) device->DestroyWhatWaits();
+    }
+
     // The rest offers what no test needs: nothing happens, and results are 0.
     template <class Function>
     struct Ignore;
@@ -86,16 +90,20 @@ struct Device::Callbacks {
     };
 };
 
-const D3D11DDI_CORELAYER_DEVICECALLBACKS Device::kCallbacks = {
+const D3D11DDI_CORELAYER_DEVICECALLBACKS Device::kCallbacks = [] {
+    D3D11DDI_CORELAYER_DEVICECALLBACKS callbacks = {
 #define ERROR_CALLBACK(index, name) Callbacks::name,
 #define STATE_CALLBACK(index, name, kind, slot) Callbacks::Repeat##kind<slot>,
 #define OTHER_CALLBACK(index, name, ...) \
     Callbacks::Ignore<decltype(D3D11DDI_CORELAYER_DEVICECALLBACKS::pfn##name##Cb)>::Call,
-    CORELAYER_CALLBACKS(ERROR_CALLBACK, STATE_CALLBACK, OTHER_CALLBACK)
+        CORELAYER_CALLBACKS(ERROR_CALLBACK, STATE_CALLBACK, OTHER_CALLBACK)
 #undef ERROR_CALLBACK
 #undef STATE_CALLBACK
 #undef OTHER_CALLBACK
-};
+    };
+    callbacks.pfnPerformAmortizedProcessingCb = Callbacks::PerformAmortizedProcessing;
+    return callbacks;
+}();
 
 // --- creation and destruction --------------------------------------------------------------------------------------
 
@@ -123,6 +131,7 @@ Device::Device(Adapter& adapter, const DeviceOptions& options)
 }
 
 Device::~Device() {
+    DestroyWhatWaits();
     while (!objects_.empty()) DestroyObject(objects_.back()->memory.Address());
     DestroyDevice();
     std::string text;
@@ -202,6 +211,10 @@ void Device::DestroyObject(void* address) {
     }
     object->destroy();
     kernel.Disown(object.get());
+}
+
+void Device::DestroyWhatWaits() {
+    for (void* const address : std::exchange(destroyedLater_, {})) DestroyObject(address);
 }
 
 // --- resources -----------------------------------------------------------------------------------------------------

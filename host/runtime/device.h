@@ -73,6 +73,12 @@ public:
         DestroyObject(handle.pDrvPrivate);
     }
 
+    // The same when the driver next lets the runtime do what it has put off.
+    template <IsHandle Handle>
+    void DestroyLater(Handle handle) {
+        destroyedLater_.push_back(handle.pDrvPrivate);
+    }
+
     // --- memory ----------------------------------------------------------------------------------------------------
 
     // Through the function that the runtime chooses for such a resource.
@@ -113,6 +119,7 @@ private:
     template <class Handle, class Size, class Creator, class Destroyer>
     Handle CreateObject(Size size, Creator create, Destroyer destroy, std::optional<ResourceRecord> resource = {});
     void DestroyObject(void* address);
+    void DestroyWhatWaits();
     void Unbind(const void* object);
     template <uint32_t slot>
     bool IsInForce();  // the last call of this setter has not been replaced by another's
@@ -133,6 +140,7 @@ private:
     std::mutex mutex_;
     std::vector<HRESULT> errors_;
     std::vector<std::unique_ptr<Object>> objects_;
+    std::vector<void*> destroyedLater_;
     size_t misalignment_ = 0;
     bool destroysFailedObjects_ = false;
 };

@@ -10,29 +10,35 @@
 namespace host {
 namespace {
 
-SurfaceLayoutClient& Client() {
-    static SurfaceLayoutClient& client = *[] {
-        const auto path = std::filesystem::read_symlink("/proc/self/exe").parent_path() / kSurfaceLayoutLibrary;
-        static const platform::Module module = platform::Module::Load(path);
-        const auto initialize = module.Find<PfnInitializePml>(kInitializePml);
+// The library, loaded for as long as this lives: the driver's own loads and unloads must stay as they are.
+class LayoutLibrary {
+public:
+    LayoutLibrary() {
         const SurfaceLayoutInit init{.clientKind = kLayoutClientDirect3D};
-        SurfaceLayoutClient* created = nullptr;
-        if (initialize) initialize(&init, &created);
-        if (!created) throw std::runtime_error("Can't use the surface-layout library: " + path.string());
-        return created;
-    }();
-    return client;
-}
+        if (const auto initialize = module_.Find<PfnInitializePml>(kInitializePml)) initialize(&init, &client_);
+        if (!client_) throw std::runtime_error("Can't use the surface-layout library beside the program");
+    }
+    ~LayoutLibrary() { module_.Find<PfnPmlAdapterDestroy>(kPmlAdapterDestroy)(&client_); }
+    LayoutLibrary(const LayoutLibrary&) = delete;
+
+    SurfaceLayoutClient* operator->() const { return client_; }
+
+private:
+    platform::Module module_ =
+        platform::Module::Load(std::filesystem::read_symlink("/proc/self/exe").parent_path() / kSurfaceLayoutLibrary);
+    SurfaceLayoutClient* client_ = nullptr;
+};
 
 }  // namespace
 
 std::vector<std::byte> ReadSurface(const Storage& storage, uint32_t mip, uint32_t slice) {
     SurfaceLayout layout;
     std::memcpy(&layout, storage.privateData.data(), sizeof layout);
-    const SubresourcePlace place = Client().PlaceSubresource(layout, mip, slice);
+    const LayoutLibrary library;
+    const SubresourcePlace place = library->PlaceSubresource(layout, mip, slice);
     std::vector<std::byte> bytes(size_t{place.rowBytes} * place.rows);
     const LayoutRectangle all{.mip = mip, .slice = slice, .rowBytes = place.rowBytes, .rows = place.rows};
-    if (!Client().ReadRows(layout, storage.bytes.data(), all, bytes.data(), place.rowBytes))
+    if (!library->ReadRows(layout, storage.bytes.data(), all, bytes.data(), place.rowBytes))
         throw std::invalid_argument("the resource has no such subresource");
     return bytes;
 }

@@ -53,6 +53,7 @@ struct CommandBuffer {
 
     GpuAllocation markers;  // small values that batches write (Marker)
     GpuAllocation instructions;
+    GpuAllocation contextSaveArea;  // of interrupted compute work; there is none until a system routine wants it
     LayoutDevice* layoutDevice = nullptr;
 
     std::unique_ptr<BatchMemoryPool> batches;

@@ -89,6 +89,16 @@ HRESULT Submit(Device& device) {
     return S_OK;
 }
 
+// What a refused batch would have changed is as it was before.
+void SettleModes(Device& device, bool isSubmitted) {
+    if (isSubmitted) {
+        device.submittedModes = device.modes;
+    } else {
+        device.modes = device.submittedModes;
+        device.modes.flipWaitArmed = true;  // the batch may have had the wait
+    }
+}
+
 }  // namespace
 
 void EmitMark(Device& device, GpuAllocation& memory, uint64_t offset, uint64_t value) {
@@ -161,6 +171,7 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
 
     EmitEndOfBatch(device);
     HRESULT hr = Submit(device);
+    SettleModes(device, Succeeded(hr));
     ++commands.batchFence;
     // What the kernel driver refused has left its memory free. Without any memory there is no next batch.
     if (Succeeded(hr) && Failed(TakeBatchMemory(device))) hr = D3DDDIERR_DEVICEREMOVED;

@@ -90,6 +90,7 @@ bool SwitchPipeline(Device& device) {
     if (device.adapter.info.Has(adapter_info::kDummyMediaState)) ResetMediaState(device);
     DivideL3ForCompute(device);
     commands.submitData.pipeline = (commands.submitData.pipeline & ~kPipelineUseMask) | kPipelineGpgpu;
+    if (device.traits.computePreemption != 0) commands.submitData.content |= kContentContextSave;
     return true;
 }
 

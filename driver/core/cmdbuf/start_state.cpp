@@ -88,7 +88,6 @@ void SwitchPoolsOn(Device& device) {
         BindingTablePoolAlloc{tables.Address(), tables.size, MemoryControl(device, MemoryUsage::BindingTablePool)});
     if (!traits.hardwareTables) return;
 
-    if (!commands.submittedOnce && !traits.tablePoolRequired) ClearHardwareTables(device);
     if (traits.gatherPool) {
         const StateHeap& gather = commands.gatherPool;
         commands.stream.Write(
@@ -145,6 +144,12 @@ void EmitStartState(Device& device) {
     EmitMark(device, commands.markers, BatchBegunMarker, commands.batchFence);
     EmitStartRegisters(device);
     EmitHeapBases(device);
+    if (!commands.submittedOnce && device.traits.EditsTables()) ClearHardwareTables(device);
+    if (commands.contextSaveArea) {
+        ReferenceAllocation(device, commands.contextSaveArea, true);
+        commands.stream.Write(GpgpuCsrBaseAddress{AddressOf(commands.contextSaveArea)});
+        commands.submitData.content |= kContentContextSave;
+    }
     PartitionPushConstants(device, kAllGraphicsStages);
 }
 

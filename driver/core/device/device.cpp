@@ -19,6 +19,12 @@ namespace {
 // What a setting of the control panel has for the kernel driver; it may refuse the device for it.
 constexpr size_t kCreationValueByte = 68;
 
+uint32_t ComputePreemptionOf(const AdapterInfo& info) {
+    if (!info.Has(adapter_info::kPreemptsCompute)) return 0;
+    const uint32_t level = info.Get(adapter_info::kDriverFlags) >> 6 & 7;
+    return level == 4 ? 3 : level == 3 ? 2 : 1;
+}
+
 DeviceTraits TraitsOf(const AdapterInfo& info, UINT creationFlags) {
     return {
         .productFamily = info.Get(adapter_info::kProductFamily),
@@ -29,6 +35,7 @@ DeviceTraits TraitsOf(const AdapterInfo& info, UINT creationFlags) {
         .noExtraThreads = (creationFlags & D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION) != 0 ||
                           info.Has(adapter_info::kNoExtraThreads),
         .workerThreadCount = std::max(platform::ProcessorCount(), 2u) - 1,
+        .computePreemption = ComputePreemptionOf(info),
     };
 }
 
@@ -70,12 +77,12 @@ Device::Device(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& arguments)
     : adapter(owner),
       runtime(owner.info.Get(adapter_info::kRuntimeAdapter), arguments),
       traits(TraitsOf(owner.info, arguments.Flags)),
-      modes(owner.info) {}
+      modes(owner.info),
+      submittedModes(modes) {}
 
 Device::~Device() {
     if (commands.submittedOnce) WaitForFence(*this, commands.lastSubmittedFence);
-    if (created && runtime.coreLayer.pfnPerformAmortizedProcessingCb)
-        runtime.coreLayer.pfnPerformAmortizedProcessingCb(runtime.hRTCoreLayer);
+    if (created) LetRuntimeCatchUp(*this);
     CloseCommandBuffer(*this);
     CloseContext(*this);
 }

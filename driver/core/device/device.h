@@ -31,6 +31,7 @@ struct DeviceTraits {
     bool isCompositor = false;  // the process that composes the desktop
     bool noExtraThreads = false;
     uint32_t workerThreadCount = 1;
+    uint32_t computePreemption = 0;  // how finely compute work may be interrupted: 0 not at all, 3 anywhere
 
     bool HasTablePool() const { return hardwareTables || tablePoolRequired; }
     bool EditsTables() const { return hardwareTables && !tablePoolRequired; }
@@ -74,6 +75,7 @@ struct Device {
     Memory memory;
     CommandBuffer commands;
     HardwareModes modes;
+    HardwareModes submittedModes;  // those that the GPU has for certain
     StateMarks marks;
     KernelOffsets kernelOffsets{};
     ResourceCounts resources;

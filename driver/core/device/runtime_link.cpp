@@ -116,6 +116,12 @@ void ResendState(Device& device, StateGroup group) {
     device.marks.flushedDuringRefresh = false;
 }
 
+void LetRuntimeCatchUp(const Device& device) {
+    const auto& coreLayer = device.runtime.coreLayer;
+    if (coreLayer.pfnPerformAmortizedProcessingCb)
+        coreLayer.pfnPerformAmortizedProcessingCb(device.runtime.hRTCoreLayer);
+}
+
 // --- the kernel driver ---------------------------------------------------------------------------------------------
 
 HRESULT SendEscape(Device& device, uint32_t flags, void* data, uint32_t size, D3DKMT_HANDLE hContext) {

@@ -29,6 +29,10 @@ struct RuntimeLink {
 // Makes the runtime send one group of bound state again, through the live table, before this returns.
 void ResendState(Device& device, StateGroup group);
 
+// For the end of device functions that submit or wait: lets the runtime do what it puts off until then. It may destroy
+// any object that no call uses.
+void LetRuntimeCatchUp(const Device& device);
+
 // Sends private data to the kernel driver, which answers in place.
 HRESULT SendEscape(Device& device, uint32_t flags, void* data, uint32_t size, D3DKMT_HANDLE hContext = 0);
 

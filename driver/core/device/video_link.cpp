@@ -1,5 +1,6 @@
 #include "driver/core/device/video_link.h"
 
+#include "driver/common/exceptions.h"
 #include "driver/core/device/device.h"
 
 namespace CORE {
@@ -21,11 +22,13 @@ HRESULT Open(const AdapterInfo& info, VideoLink& video) {
 }  // namespace
 
 HRESULT DDI_CALL RetrieveSubObject(D3D10DDI_HDEVICE hDevice, UINT id, SIZE_T paramSize, void* pParams,
-                                   SIZE_T outputSize, void* pOutput) {
+                                   SIZE_T outputSize, void* pOutput) try {
     if (id < kFirstVideoId || id > kLastVideoId) return E_INVALIDARG;
     Device& device = DeviceFrom(hDevice);
     if (const HRESULT hr = Open(device.adapter.info, device.video); Failed(hr)) return hr;
     return device.video.device.retrieveSubObject(hDevice, id, paramSize, pParams, outputSize, pOutput);
+} catch (...) {
+    return ResultOfException();
 }
 
 }  // namespace CORE

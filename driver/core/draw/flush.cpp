@@ -16,6 +16,7 @@ BOOL DDI_CALL Flush(D3D10DDI_HDEVICE hDevice, UINT contextType, UINT flushFlags)
 
     const bool unlessEmpty = flushFlags & D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS;
     FlushDevice(device, unlessEmpty ? FlushFlags::UnlessEmpty : FlushFlags::EvenEmpty);
+    LetRuntimeCatchUp(device);
     return TRUE;
 }
 

@@ -67,7 +67,9 @@ HRESULT Show(Device& device, const PresentRequest& request) {
                               .hDstAllocation = destination ? destination->main.hAllocation : 0,
                               .pDXGIContext = request.dxgiContext,
                               .hContext = device.hContext};
-    return device.runtime.dxgi.pfnPresentCb(device.runtime.hRTDevice, &present);
+    const HRESULT hr = device.runtime.dxgi.pfnPresentCb(device.runtime.hRTDevice, &present);
+    LetRuntimeCatchUp(device);
+    return hr;
 }
 
 }  // namespace

@@ -146,8 +146,10 @@ void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresourc
     if (!pMapped) return ReportError(device, kErrNullArgument, ErrorSite::MapNullRecord);
 
     *pMapped = {};
+    const uint64_t batch = device.commands.batchFence;
     const HRESULT hr = Map(device, *resource, subresource, type, flags, *pMapped);
     if (Failed(hr)) ReportError(device, IsStillDrawing(hr) ? DXGI_DDI_ERR_WASSTILLDRAWING : hr, site);
+    if (device.commands.batchFence != batch) LetRuntimeCatchUp(device);
 }
 
 // Puts what the application wrote elsewhere into its place.

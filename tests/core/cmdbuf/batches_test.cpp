@@ -143,6 +143,23 @@ TEST_F(SUITE(Batches), StartAfreshAfterAFailedSubmission) {
     EXPECT_THAT(Results(), ElementsAre(0, 0, 0, 2, 2, 2));
 }
 
+// Modes are written only when they change, so the next batch has to know that the GPU never got them.
+TEST_F(SUITE(Batches), SetModesAgainThatARefusedOneHad) {
+    const auto bytesForMode = [&] {
+        EXPECT_EQ(EnsureSpace(core, {.commands = kModeBytes}), S_OK);
+        const uint32_t before = stream.Offset();
+        SpreadPixels(core, TileMode::TileY);
+        return stream.Offset() - before;
+    };
+    EXPECT_NE(bytesForMode(), 0u);
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+    EXPECT_EQ(FlushDevice(core), E_OUTOFMEMORY);
+    device.TakeErrors();
+    EXPECT_NE(bytesForMode(), 0u);
+    EXPECT_EQ(FlushDevice(core), S_OK);
+    EXPECT_EQ(bytesForMode(), 0u);
+}
+
 // Every call fails once while heaps grow, windows move, batches wait for memory and are submitted.
 TEST_F(SUITE(Batches), SurviveEachFailingCall) {
     adapter.kernel.SetGpuPace(host::Pace::Late);

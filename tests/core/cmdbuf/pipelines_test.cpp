@@ -23,6 +23,7 @@ const Kind kKinds[] = {
     {"barriers of their own",
      {adapter_info::kModeOne, adapter_info::kFlushesTileCache, adapter_info::kInvalidatesWithWrite,
       adapter_info::kInvalidatesAfterEmpty, adapter_info::kPreemptAfterCompute}},
+    {"compute work that may be interrupted", {adapter_info::kPreemptsCompute}},
     {"every workaround",
      {adapter_info::kDataFlushAroundL3, adapter_info::kDummyMediaState, adapter_info::kL3ComputeBit9Off,
       adapter_info::kStartRegister7004Bit6, adapter_info::kSecondNullSurface, adapter_info::kBaseAddressOn3D,
@@ -71,6 +72,7 @@ TEST(SUITE(Pipelines), SwitchToComputeAndBack) {
         EXPECT_LE(opened.stream.Offset() - after, kPipelineSwitchBytes);
         EXPECT_FALSE(ReturnTo3DPipeline(core));
         EXPECT_EQ(core.commands.submitData.pipeline & kPipelineUseMask, kPipelineGpgpu);
+        EXPECT_EQ((core.commands.submitData.content & kContentContextSave) != 0, core.traits.computePreemption != 0);
         EXPECT_EQ(core.commands.poolsActive, core.traits.hardwareTables);
         EXPECT_EQ(FlushDevice(opened.core), S_OK);
 
@@ -107,6 +109,30 @@ TEST(SUITE(Pipelines), AreLeftWithEveryBatch) {
         EXPECT_EQ(EnsureSpace(opened.core, {.surfaces = 64}), S_OK);
         EXPECT_EQ(FlushDevice(opened.core), S_OK);
     }
+}
+
+// Tables are cleared when the device is new, and never again: a switch back finds them as they were.
+TEST(SUITE(Pipelines), LeaveTheHardwareTablesAlone) {
+    Opened opened(kKinds[1]);
+    const auto returnBytes = [&] {
+        EXPECT_EQ(EnsureSpace(opened.core, {.commands = 2 * kPipelineSwitchBytes}), S_OK);
+        SwitchPipeline(opened.core);
+        const uint32_t before = opened.stream.Offset();
+        ReturnTo3DPipeline(opened.core);
+        return opened.stream.Offset() - before;
+    };
+    const uint32_t inFirstBatch = returnBytes();
+    EXPECT_EQ(FlushDevice(opened.core), S_OK);
+    EXPECT_EQ(inFirstBatch, returnBytes());
+}
+
+TEST(SUITE(Pipelines), HaveAPlaceForInterruptedWork) {
+    Opened opened(kKinds[0]);
+    Device& core = opened.core;
+    ASSERT_EQ(CreateInternalAllocation(core, AllocationKind::SaveArea, 8 << 20, core.commands.contextSaveArea), S_OK);
+    EXPECT_EQ(FlushDevice(core), S_OK);
+    EXPECT_TRUE(core.commands.submitData.content & kContentContextSave);
+    EXPECT_EQ(FlushDevice(core, FlushFlags::EvenEmpty), S_OK);
 }
 
 // Only Kin9 divides the cache anew for a shader with shared memory, and needs no other pipeline for that.
