@@ -101,7 +101,7 @@ void WriteFromCopy(Device& device, Resource& resource) {
     DestroyAllocation(resource.mapCopy);
 }
 
-// Only the GPU can write protected memory. It does so when the resource is first used, because creations run beside the
+// Only the GPU can write protected texels. It does so when the texture is first used, because creations run beside the
 // thread that writes batches.
 HRESULT WriteProtectedContents(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
     CpuMapping mapping;
@@ -144,8 +144,8 @@ HRESULT Fill(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_
     if (!contents) return (desc.bindFlags & kStreamed) == kStreamed ? WriteZeros(device, resource) : S_OK;
     resource.onlyTexel = OnlyTexelOf(desc, contents->pSysMem);
     resource.filledSizeValid = desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
-    return desc.Has(kResourceMiscProtected) ? WriteProtectedContents(device, resource, contents)
-                                            : WriteContents(device, resource, contents);
+    const bool isProtected = !desc.IsBuffer() && desc.Has(kResourceMiscProtected);
+    return isProtected ? WriteProtectedContents(device, resource, contents) : WriteContents(device, resource, contents);
 }
 
 bool IsRestrictedShared(const ResourceDesc& desc) {

@@ -33,7 +33,7 @@ HRESULT AllocateSlices(Device& device, Resource& resource, const LayoutRequest& 
     return AllocateForLayouts(device, resource.Allocations(), resource.hRTResource);
 }
 
-// Only samplers gain from it, and those of single samples don't need it.
+// Where the surface is sampled. As for colours, a switch has to ask for it.
 bool HasCompressedStencil(const Device& device, const ResourceDesc& desc) {
     return device.adapter.switches.renderCompression && desc.IsDepthStencil() && desc.Format().hasStencil &&
            desc.Binds(D3D10_DDI_BIND_SHADER_RESOURCE) && desc.sampleCount > 1;

@@ -72,7 +72,8 @@ TEST(OlderEntry, TakesWhatTheAdapterOffers) {
     }
 }
 
-// Puts another file in the place of the surface-layout library, in a system directory of its own.
+// Puts another file in the place of the surface-layout library, in a system directory of its own. Its name is new each
+// time: a library that is still loaded would be found by an old one.
 class OtherLibrary {
 public:
     explicit OtherLibrary(const std::filesystem::path& file) {
@@ -87,14 +88,17 @@ public:
 
 private:
     const std::filesystem::path systemDirectory_ = platform::SystemDirectory();
+    static inline int number_ = 0;
     const std::filesystem::path folder_ =
-        std::filesystem::temp_directory_path() / ("libraries" + std::to_string(platform::ProcessId()));
+        std::filesystem::temp_directory_path() /
+        ("libraries" + std::to_string(platform::ProcessId()) + "." + std::to_string(++number_));
 };
 
 TEST_P(OpenAdapter, TakesTheLayoutLibraryFromKnownPlacesOnly) {
     const auto folder = platform::ExecutablePath().parent_path();
     AdapterInfo info = host::DefaultAdapterInfo(GetParam());
     info.Set(adapter_info::kLibrariesBesideDriver, false);
+    const bool wasLoaded = platform::IsModuleLoaded(kSurfaceLayoutLibrary);  // by an earlier test, for itself
     const struct {
         const char* what;
         std::filesystem::path file;
@@ -111,7 +115,7 @@ TEST_P(OpenAdapter, TakesTheLayoutLibraryFromKnownPlacesOnly) {
         ASSERT_EQ(open.Call(), result);
         if (result == S_OK) open.functions.pfnCloseAdapter(open.arguments.hAdapter);
         EXPECT_EQ(open.LeftNothing(), result != S_OK);
-        EXPECT_FALSE(platform::IsModuleLoaded(kSurfaceLayoutLibrary));
+        EXPECT_EQ(platform::IsModuleLoaded(kSurfaceLayoutLibrary), wasLoaded);
     }
 }
 
