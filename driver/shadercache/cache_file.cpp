@@ -9,8 +9,6 @@
 namespace ShaderCache {
 namespace {
 
-constexpr uint64_t kWholeFile = ~uint64_t{0};
-
 template <class Exception = CacheFileException>
 void Check(uint32_t error, const std::string& message) {
     if (error != 0) throw Exception(message);
@@ -55,21 +53,20 @@ void CacheFile::SetSize(uint64_t size) {
     Check(file_.SetSize(size), "Failed setting end of file.");
 }
 
-FileLockGuard::FileLockGuard(CacheFile& file) : file_(file) {
-    if (file_.file_.Lock(0, kWholeFile, platform::LockMode::Exclusive, kFilePatience) != 0) {
+CacheFileLock::CacheFileLock(CacheFile& file) : file_(file), lock_(file.file_) {
+    if (!lock_.LockWholeFile(kFilePatience, Utils::FileLockMode::Exclusive)) {
         throw ShaderCacheFileBackedException("Failed locking file.");
     }
     file_.written_ = false;
     if (file_.file_.LastWriteTime(file_.timeAtLock_) != 0) file_.timeAtLock_ = CacheFile::kUnknown;
 }
 
-FileLockGuard::~FileLockGuard() {
-    if (file_.written_) {
-        const uint64_t time = std::max(platform::SystemFileTime(), file_.timeAtLock_ + 1);
-        const bool timeSet = file_.file_.SetLastWriteTime(time) == 0;
-        if (file_.knownTime_ != CacheFile::kUnknown) file_.knownTime_ = timeSet ? time : CacheFile::kUnknown;
-    }
-    file_.file_.Unlock(0, kWholeFile);
+CacheFileLock::~CacheFileLock() {
+    if (!file_.written_) return;
+    const uint64_t time = std::max(platform::SystemFileTime(), file_.timeAtLock_ + 1);
+    const bool timeSet = file_.file_.SetLastWriteTime(time) == 0;
+    // Whoever began to write before he had read all that others wrote knows the file no better now.
+    file_.knownTime_ = timeSet && file_.IsUnchanged() ? time : CacheFile::kUnknown;
 }
 
 }  // namespace ShaderCache

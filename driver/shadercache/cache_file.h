@@ -2,6 +2,7 @@
 // file.
 #pragma once
 
+#include "driver/shadercache/file_lock.h"
 #include "platform/file.h"
 
 #include <chrono>
@@ -32,7 +33,7 @@ struct CacheFileWriteFailedException : CacheFileException {
 // Nobody waits longer for a file that others use.
 inline constexpr std::chrono::milliseconds kFilePatience{1000};
 
-// Everything but opening it belongs under a FileLockGuard.
+// Everything but opening it belongs under a CacheFileLock.
 class CacheFile {
 public:
     explicit CacheFile(const std::u16string& path);  // an empty file comes into being where there is none
@@ -48,7 +49,7 @@ public:
     void ForgetState() { knownTime_ = kUnknown; }
 
 private:
-    friend class FileLockGuard;
+    friend class CacheFileLock;
     static constexpr uint64_t kUnknown = 0;
 
     platform::File file_;
@@ -59,14 +60,14 @@ private:
 
 // Holds the whole file. Whoever takes it next can tell by the write time that something was written, however soon
 // after.
-class FileLockGuard {
+class CacheFileLock {
 public:
-    explicit FileLockGuard(CacheFile& file);  // throws when others keep the file for too long
-    ~FileLockGuard();
-    FileLockGuard(const FileLockGuard&) = delete;
+    explicit CacheFileLock(CacheFile& file);  // throws when others keep the file for too long
+    ~CacheFileLock();
 
 private:
     CacheFile& file_;
+    Utils::FileLockGuard lock_;
 };
 
 }  // namespace ShaderCache

@@ -140,10 +140,11 @@ void ShaderCacheFileBacked::Adopt(const Scan& scan) {
         // Of two entries with one key the later one counts.
         if (const auto earlier = entries_.find(entry.key); earlier != entries_.end()) Evict(earlier);
         Remember(entry.key, entry.loaded);
-    }
-    for (const auto& [offset, key] : evicted) {
-        const auto found = entries_.find(key);
-        if (found != entries_.end() && found->second.region.offset == offset) Evict(found);
+        // What another process has used or stored there since is not what was evicted.
+        const auto was = evicted.find(entry.loaded.region.offset);
+        if (was != evicted.end() && was->second.key == entry.key && was->second.lastUse == entry.lastUse) {
+            Evict(entries_.find(entry.key));
+        }
     }
     for (const auto& [key, entry] : before) {
         if (entry.region.offset == 0) Remember(key, entry);
@@ -153,7 +154,7 @@ void ShaderCacheFileBacked::Adopt(const Scan& scan) {
 void ShaderCacheFileBacked::LoadCacheFile(const std::u16string& path) {
     file_ = std::make_unique<CacheFile>(path);
     usable_ = true;
-    const FileLockGuard lock(*file_);
+    const CacheFileLock lock(*file_);
     const uint64_t size = file_->GetSize();
     if (size > settings_.maximumCacheSize) {
         throw ShaderCacheFileBackedException("Size of the file exceeds maximum size of cache file.");

@@ -1,7 +1,5 @@
 #include "driver/shadercache/eviction_policies.h"
 
-#include "driver/shadercache/eviction_queues.h"
-
 #include <unordered_set>
 #include <utility>
 
@@ -33,7 +31,7 @@ public:
     }
 
     void AddEntry(const Key& key, const FileRegion& region, uint32_t lastUse) override {
-        if (clock_ < lastUse) clock_ = lastUse + 1;
+        if (clock_ < lastUse && lastUse < kLatestUse) clock_ = lastUse + 1;
         live_.Insert({region, key, lastUse});
     }
 
@@ -43,7 +41,7 @@ public:
         const auto entry = live_.Remove(region);
         if (!entry) return;
         free_.Insert({region, {}, 0});
-        evicted_.emplace(region.offset, entry->key);
+        evicted_.emplace(region.offset, *entry);
     }
 
     void Touch(const Key&) override {}
@@ -52,7 +50,7 @@ public:
 
     void Flush(const EntryMap&, CacheFile& file) override {
         ++clock_;
-        for (const auto& [offset, key] : evicted_) {
+        for (const auto& [offset, entry] : evicted_) {
             file.Write(offset + offsetof(ShaderHeader, flags), BytesOf(ShaderHeader::kFree));
         }
         evicted_.clear();
@@ -76,6 +74,9 @@ public:
     }
 
 protected:
+    // No cache lives to see as many uses: a later one is damage, and must not bring the clock to its end.
+    static constexpr uint32_t kLatestUse = 0xFFF00000;
+
     Queue live_, free_;
     Evictions evicted_;
     uint32_t clock_ = 0;  // the source of last-use stamps, ahead of all in the file

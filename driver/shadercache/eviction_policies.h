@@ -3,6 +3,7 @@
 
 #include "driver/shadercache/cache_file.h"
 #include "driver/shadercache/cache_format.h"
+#include "driver/shadercache/eviction_queues.h"
 #include "driver/shadercache/shader_cache.h"
 
 #include <cstdint>
@@ -12,8 +13,8 @@
 
 namespace ShaderCache {
 
-// Regions that were evicted here and are not yet marked free in the file: offset and key.
-using Evictions = std::unordered_map<uint64_t, Key>;
+// What was evicted here and is not yet marked free in the file, by its offset there.
+using Evictions = std::unordered_map<uint64_t, EvictionEntry>;
 
 // A place found for an entry.
 struct FoundSpace {

@@ -30,7 +30,7 @@ bool ShaderCacheFileBacked::Open(const std::u16string& folder, const std::u16str
     });
     if (usable_) {
         Attempt([&] {  // when others keep the file for long, the first store reads it
-            const FileLockGuard lock(*file_);
+            const CacheFileLock lock(*file_);
             Refresh();
             return true;
         });
@@ -83,7 +83,7 @@ bool ShaderCacheFileBacked::MarkForUpdate() {
         const std::scoped_lock lock(mapMutex_);
         if (!usable_ || !policy_->HasPendingWork()) return true;
     }
-    const FileLockGuard fileLock(*file_);
+    const CacheFileLock fileLock(*file_);
     Refresh();
     const std::scoped_lock lock(mapMutex_);
     policy_->Flush(entries_, *file_);
@@ -110,7 +110,7 @@ bool ShaderCacheFileBacked::StoreInFile(const Key& key, const Buffer& shader) {
         return Remember(key, {{}, stored});
     }
 
-    const FileLockGuard fileLock(*file_);
+    const CacheFileLock fileLock(*file_);
     Refresh();
     if (raw) BringUpToDate(key, stored);
     if (Knows(key)) return false;

@@ -39,6 +39,8 @@ public:
     // Runs one of the above now or on the cache's own thread, as the settings say.
     std::future<bool> Run(CommandQueue::Command command);
 
+    CacheCounters Statistics() const { return statistics_.Snapshot(); }
+
     // For tools that look into any cache file. Unlike `Open` these change nothing in it, and throw when it is damaged.
     void LoadCacheFile(const std::u16string& path);
     bool NextEntry(Key& key, Buffer& shader);  // false once after the last one, then from the first again

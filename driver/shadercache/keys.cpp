@@ -64,6 +64,16 @@ Hash256 Hash256::FromString(std::string_view text) {
 
 Key::Key(const Hash256& hash) : hash64{CityHash64(hash.bytes.data(), hash.bytes.size())}, hash256(hash) {}
 
+uint64_t DeviceIdentifier::ToNumber() const {
+    uint64_t number = 0;
+    std::memcpy(&number, this, sizeof *this);
+    return number;
+}
+
+DeviceIdentifier DeviceIdentifier::FromNumber(uint64_t number) {
+    return *ReadRecord<DeviceIdentifier>(BytesOf(number));
+}
+
 std::string DeviceIdentifier::ToString() const {
     char text[80];
     std::snprintf(text, sizeof text, "DeviceId=%04X_DeviceRevisionId=%04X_DevicePciAddr=%u.%u.%u", deviceId, revisionId,

@@ -82,8 +82,15 @@ struct DeviceIdentifier {
     uint16_t revisionId = 0;
     PciBusAddress address;
 
+    // The same as a number, by which devices are in the order of their addresses.
+    uint64_t ToNumber() const;
+    static DeviceIdentifier FromNumber(uint64_t number);
+
     std::string ToString() const;
     friend bool operator==(const DeviceIdentifier&, const DeviceIdentifier&) = default;
+    friend auto operator<=>(const DeviceIdentifier& a, const DeviceIdentifier& b) {
+        return a.ToNumber() <=> b.ToNumber();
+    }
 };
 #pragma pack(pop)
 static_assert(sizeof(DeviceIdentifier) == 7);

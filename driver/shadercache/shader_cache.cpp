@@ -15,7 +15,7 @@ namespace {
 // One cache for each device and client, for as long as anybody holds it.
 struct ShaderCacheRegistry {
     std::mutex mutex;
-    std::map<std::pair<std::string, ApiClient>, std::weak_ptr<ShaderCacheFileBacked>> caches;
+    std::map<std::pair<ShaderCache::DeviceIdentifier, ApiClient>, std::weak_ptr<ShaderCacheFileBacked>> caches;
 };
 
 ShaderCacheRegistry& Registry() {
@@ -24,24 +24,25 @@ ShaderCacheRegistry& Registry() {
 }
 
 std::shared_ptr<ShaderCacheFileBacked> OpenCache(const ShaderCache::DeviceIdentifier& device, ApiClient client,
-                                                 const std::u16string& application,
-                                                 const ShaderCacheSettings& settings) {
-    const auto folder = ShaderCache::FindCacheFolder();
-    if (!folder) return nullptr;
+                                                 const std::u16string& application, const ShaderCacheSettings& settings,
+                                                 std::u16string folder) {
+    if (folder.empty()) folder = ShaderCache::FindCacheFolder().value_or(u"");
+    if (folder.empty()) return nullptr;
     auto cache = std::make_shared<ShaderCacheFileBacked>(device, settings);
-    return cache->Open(*folder, ShaderCache::CacheFileName(device, client, application)) ? cache : nullptr;
+    return cache->Open(folder, ShaderCache::CacheFileName(device, client, application)) ? cache : nullptr;
 }
 
 }  // namespace
 
 void ShaderCacheHandle::Open(const ShaderCache::DeviceIdentifier& device, ApiClient client,
-                             const std::u16string& application, const ShaderCacheSettings& settings) {
+                             const std::u16string& application, const ShaderCacheSettings& settings,
+                             const std::u16string& folder) {
     if (platform::IsLocalSystem()) return;  // no user whose files these would be
     ShaderCache::Attempt([&] {
         const std::scoped_lock lock(Registry().mutex);
-        auto& shared = Registry().caches[{device.ToString(), client}];
+        auto& shared = Registry().caches[{device, client}];
         cache_ = shared.lock();
-        if (!cache_) shared = cache_ = OpenCache(device, client, application, settings);
+        if (!cache_) shared = cache_ = OpenCache(device, client, application, settings, folder);
         return true;
     });
 }

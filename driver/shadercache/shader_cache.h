@@ -32,9 +32,10 @@ struct ShaderCacheSettings {
 // that could not open one answers false to everything, at once.
 class ShaderCacheHandle {
 public:
-    // The application is the executable's file name without folder and extension.
+    // The application is the executable's file name without folder and extension. Without a folder, files lie in the
+    // user's own.
     void Open(const ShaderCache::DeviceIdentifier& device, ApiClient client, const std::u16string& application,
-              const ShaderCacheSettings& settings);
+              const ShaderCacheSettings& settings, const std::u16string& folder = {});
     void Release();
 
     bool IsCacheUsable() const;  // worth asking before a key is built

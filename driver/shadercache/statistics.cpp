@@ -34,93 +34,99 @@ void WriteFile(const std::string& text) {
 
 }  // namespace
 
-void ShaderCacheStatistics::Timing::Add(uint64_t microseconds) {
+void CacheCounters::Timing::Add(uint64_t microseconds) {
     ++count;
     minimum = count == 1 ? microseconds : std::min(minimum, microseconds);
     maximum = std::max(maximum, microseconds);
     milliseconds += static_cast<float>(microseconds) / 1000;
 }
 
-uint64_t ShaderCacheStatistics::Timing::Average() const {
+uint64_t CacheCounters::Timing::Average() const {
     return count == 0 ? 0 : static_cast<uint64_t>(milliseconds * 1000 / static_cast<float>(count));
+}
+
+void CacheCounters::Allocate(uint32_t size) {
+    constexpr uint32_t kChunkSize = 1 << 20;
+    if (uint64_t{chunkOffset} + size > kChunkSize) {
+        const uint32_t left = kChunkSize - std::min(chunkOffset, kChunkSize);
+        deadSpace += left;
+        allocatedSize += left;
+        ++chunk;
+        chunkOffset = 0;
+    }
+    chunkOffset += size;
+    allocatedSize += size;
+}
+
+CacheCounters ShaderCacheStatistics::Snapshot() const {
+    const std::scoped_lock lock(mutex_);
+    return counters_;
 }
 
 void ShaderCacheStatistics::RecordFind(uint64_t microseconds, bool hit) {
     if (!enabled_) return;
     const std::scoped_lock lock(mutex_);
-    finds_.Add(microseconds);
-    ++(hit ? hits_ : misses_);
+    counters_.finds.Add(microseconds);
+    ++(hit ? counters_.hits : counters_.misses);
 }
 
 void ShaderCacheStatistics::RecordStore(uint64_t microseconds, bool stored) {
     if (!enabled_) return;
     const std::scoped_lock lock(mutex_);
-    stores_.Add(microseconds);
-    ++(stored ? stored_ : notStored_);
+    counters_.stores.Add(microseconds);
+    ++(stored ? counters_.stored : counters_.notStored);
 }
 
 void ShaderCacheStatistics::RecordStage1Eviction(uint64_t microseconds, const Key& key) {
     if (!enabled_) return;
     const std::scoped_lock lock(mutex_);
-    evictions_.Add(microseconds);
-    if (const auto chunk = chunkOf_.find(key); chunk != chunkOf_.end()) ++evictionsInChunk_[chunk->second];
+    counters_.evictions.Add(microseconds);
+    if (const auto chunk = counters_.chunkOf.find(key); chunk != counters_.chunkOf.end())
+        ++counters_.evictionsInChunk[chunk->second];
 }
 
 void ShaderCacheStatistics::RecordBlob(const Key& key, uint32_t size, uint32_t storedSize, uint32_t padding) {
     if (!enabled_) return;
     const std::scoped_lock lock(mutex_);
-    ++blobs_;
-    uncompressedSize_ += size;
-    fragmentation_[storedSize + padding] += padding;
-    SimulateAllocation(storedSize);
-    if (chunk_ >= entriesInChunk_.size()) return;
-    ++entriesInChunk_[chunk_];
-    chunkOf_[key] = chunk_;
+    ++counters_.blobs;
+    counters_.uncompressedSize += size;
+    counters_.fragmentation[storedSize + padding] += padding;
+    counters_.Allocate(storedSize);
+    if (counters_.chunk >= counters_.entriesInChunk.size()) return;
+    ++counters_.entriesInChunk[counters_.chunk];
+    counters_.chunkOf[key] = counters_.chunk;
 }
 
-void ShaderCacheStatistics::SimulateAllocation(uint32_t size) {
-    if (uint64_t{chunkOffset_} + size > kChunkSize) {
-        const uint32_t left = kChunkSize - std::min(chunkOffset_, kChunkSize);
-        deadSpace_ += left;
-        allocatedSize_ += left;
-        ++chunk_;
-        chunkOffset_ = 0;
-    }
-    chunkOffset_ += size;
-    allocatedSize_ += size;
-}
-
-std::string ShaderCacheStatistics::ToText() const {
-    const std::scoped_lock lock(mutex_);
+std::string CacheCounters::ToText() const {
     const auto text = [](const auto& value) { return std::to_string(value); };
     const auto same = [](uint32_t value) { return value; };
     const std::pair<const char*, std::string> rows[] = {
-        {"FindImplRequestCount", text(finds_.count)},
-        {"FindImplTotalProcessing_ms", text(finds_.milliseconds)},
-        {"FindImplMinProcessingTime_us", text(finds_.minimum)},
-        {"FindImplMaxProcessingTime_us", text(finds_.maximum)},
-        {"FindImplAvgProcessing_us", text(finds_.Average())},
-        {"NumSCacheHits", text(hits_)},
-        {"NumSCacheMisses", text(misses_)},
-        {"StoreImplRequestCount", text(stores_.count)},
-        {"StoreImplSuccessfullStoreCount", text(stored_)},
-        {"StoreImplUnsuccessfullStoreCount", text(notStored_)},
-        {"StoreImplTotalProcessing_ms", text(stores_.milliseconds)},
-        {"StoreImplMinProcessingTime_us", text(stores_.minimum)},
-        {"StoreImplMaxProcessingTime_us", text(stores_.maximum)},
-        {"StoreImplAvgProcessing_us", text(stores_.Average())},
-        {"Stage1EvictionRequestCount", text(evictions_.count)},
-        {"Stage1EvictMaxProcessingTime_us", text(evictions_.maximum)},
-        {"Stage1EvictionAvgProcessing_us", text(evictions_.Average())},
-        {"Stage1EvictionTotalProcessing_ms", text(evictions_.milliseconds)},
-        {"TotalCacheSize_uncompressed", text(uncompressedSize_)},
-        {"NumShaderBlobsInCache", text(blobs_)},
-        {"AllocatorCacheSize_compressed", text(allocatedSize_)},
-        {"AllocatorDeadspace_compressed", text(deadSpace_)},
-        {"AllocatorEntryDistribution", List(entriesInChunk_, same)},
-        {"AllocatorEvictionDistribution", List(evictionsInChunk_, same)},
-        {"InternalFragmentationBucketSizes", List(fragmentation_, [](const auto& pair) { return pair.first; })},
-        {"InternalFragmentation", List(fragmentation_, [](const auto& pair) { return pair.second; })},
+        {"FindImplRequestCount", text(finds.count)},
+        {"FindImplTotalProcessing_ms", text(finds.milliseconds)},
+        {"FindImplMinProcessingTime_us", text(finds.minimum)},
+        {"FindImplMaxProcessingTime_us", text(finds.maximum)},
+        {"FindImplAvgProcessing_us", text(finds.Average())},
+        {"NumSCacheHits", text(hits)},
+        {"NumSCacheMisses", text(misses)},
+        {"StoreImplRequestCount", text(stores.count)},
+        {"StoreImplSuccessfullStoreCount", text(stored)},
+        {"StoreImplUnsuccessfullStoreCount", text(notStored)},
+        {"StoreImplTotalProcessing_ms", text(stores.milliseconds)},
+        {"StoreImplMinProcessingTime_us", text(stores.minimum)},
+        {"StoreImplMaxProcessingTime_us", text(stores.maximum)},
+        {"StoreImplAvgProcessing_us", text(stores.Average())},
+        {"Stage1EvictionRequestCount", text(evictions.count)},
+        {"Stage1EvictMaxProcessingTime_us", text(evictions.maximum)},
+        {"Stage1EvictionAvgProcessing_us", text(evictions.Average())},
+        {"Stage1EvictionTotalProcessing_ms", text(evictions.milliseconds)},
+        {"TotalCacheSize_uncompressed", text(uncompressedSize)},
+        {"NumShaderBlobsInCache", text(blobs)},
+        {"AllocatorCacheSize_compressed", text(allocatedSize)},
+        {"AllocatorDeadspace_compressed", text(deadSpace)},
+        {"AllocatorEntryDistribution", List(entriesInChunk, same)},
+        {"AllocatorEvictionDistribution", List(evictionsInChunk, same)},
+        {"InternalFragmentationBucketSizes", List(fragmentation, [](const auto& pair) { return pair.first; })},
+        {"InternalFragmentation", List(fragmentation, [](const auto& pair) { return pair.second; })},
     };
     std::string result;
     for (const auto& [name, value] : rows) result += std::string(name) + "," + value + "\n";
@@ -130,7 +136,7 @@ std::string ShaderCacheStatistics::ToText() const {
 ShaderCacheStatistics::~ShaderCacheStatistics() {
     if (!enabled_) return;
     try {
-        WriteFile(ToText());
+        WriteFile(counters_.ToText());
     } catch (const std::exception&) {  // measurements are worth no failure
     }
 }

@@ -13,10 +13,37 @@
 
 namespace ShaderCache {
 
+struct CacheCounters {
+    struct Timing {
+        uint64_t count = 0, minimum = 0, maximum = 0;  // microseconds
+        float milliseconds = 0;                        // all together
+
+        void Add(uint64_t microseconds);
+        uint64_t Average() const;
+    };
+    Timing finds, stores, evictions;
+    uint64_t hits = 0, misses = 0, stored = 0, notStored = 0;
+    uint64_t blobs = 0, uncompressedSize = 0;
+
+    // Blobs fill chunks one after the other, as they would in an allocator.
+    uint64_t allocatedSize = 0, deadSpace = 0;
+    uint32_t chunk = 0, chunkOffset = 0;
+    std::array<uint32_t, 256> entriesInChunk{}, evictionsInChunk{};
+    std::unordered_map<Key, uint32_t, HashOfKey> chunkOf;
+    std::map<uint32_t, uint64_t> fragmentation;  // size class to unused bytes
+
+    void Allocate(uint32_t size);
+    float HitRatio() const { return finds.count == 0 ? 0 : static_cast<float>(hits) / static_cast<float>(finds.count); }
+    float MissRatio() const { return finds.count == 0 ? 0 : 1 - HitRatio(); }
+    std::string ToText() const;  // rows of comma-separated values
+};
+
 class ShaderCacheStatistics {
 public:
     explicit ShaderCacheStatistics(bool enabled) : enabled_(enabled) {}
     ~ShaderCacheStatistics();
+
+    CacheCounters Snapshot() const;
 
     void RecordFind(uint64_t microseconds, bool hit);
     void RecordStore(uint64_t microseconds, bool stored);
@@ -25,30 +52,10 @@ public:
     // A stored shader: its size, and what it and its padding take in the file.
     void RecordBlob(const Key& key, uint32_t size, uint32_t storedSize, uint32_t padding);
 
-    std::string ToText() const;  // rows of comma-separated values
-
 private:
-    struct Timing {
-        uint64_t count = 0, minimum = 0, maximum = 0;
-        float milliseconds = 0;
-
-        void Add(uint64_t microseconds);
-        uint64_t Average() const;
-    };
-    // Blobs fill chunks of this size one after the other, as they would in an allocator.
-    static constexpr uint32_t kChunkSize = 1 << 20;
-    void SimulateAllocation(uint32_t size);
-
     const bool enabled_;
     mutable std::mutex mutex_;
-    Timing finds_, stores_, evictions_;
-    uint64_t hits_ = 0, misses_ = 0, stored_ = 0, notStored_ = 0;
-    uint64_t blobs_ = 0, uncompressedSize_ = 0;
-    uint64_t allocatedSize_ = 0, deadSpace_ = 0;
-    uint32_t chunk_ = 0, chunkOffset_ = 0;
-    std::array<uint32_t, 256> entriesInChunk_{}, evictionsInChunk_{};
-    std::unordered_map<Key, uint32_t, HashOfKey> chunkOf_;
-    std::map<uint32_t, uint64_t> fragmentation_;  // size class to unused bytes
+    CacheCounters counters_;
 };
 
 // Measures from its making.

@@ -150,11 +150,14 @@ TEST_F(Files, WhatCantBeDoneNamesItsError) {
 TEST_F(Files, TimesAreKeptToTheTick) {
     File file;
     ASSERT_EQ(file.Open(path, Access::ReadWrite, Share::ReadWrite), 0u);
-    const uint64_t time = SystemFileTime() + 1;
-    uint64_t found = 0;
-    ASSERT_EQ(file.SetLastWriteTime(time), 0u);
-    ASSERT_EQ(file.LastWriteTime(found), 0u);
-    EXPECT_EQ(found, time);
+    constexpr uint64_t kCentury = 36525ull * 24 * 60 * 60 * 10'000'000;
+    for (const uint64_t time : {SystemFileTime() + 1, SystemFileTime() + kCentury}) {
+        uint64_t found = 0;
+        ASSERT_EQ(file.SetLastWriteTime(time), 0u);
+        ASSERT_EQ(file.LastWriteTime(found), 0u);
+        EXPECT_EQ(found, time);
+    }
+    EXPECT_EQ(File().Open(path, Access::ReadWrite, Share::ReadWrite), 0u);
 }
 
 }  // namespace

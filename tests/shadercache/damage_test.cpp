@@ -62,6 +62,22 @@ TEST_F(DamagedFile, KeepsEveryEntryBeforeTheDamage) {
     }
 }
 
+TEST_F(DamagedFile, AWrongTimeOfUseSetsNoClockBack) {
+    {
+        const auto cache = Open();
+        cache.QueueForUpdate(KeyOf(0));
+        cache.QueueForUpdate(KeyOf(1));
+    }
+    std::string damaged = ReadFile();
+    damaged.replace(sizeof(CacheFileHeader) + 4 * kEntry + offsetof(ShaderHeader, lastUse), 4, 4, '\xFF');
+    WriteFile(damaged);
+    Settings settings = kDeviceSettings;
+    settings.maximumCacheSize = static_cast<uint32_t>(damaged.size()) + 1;
+    const auto cache = Open(settings);
+    for (const uint32_t number : {10, 11, 12}) EXPECT_TRUE(Store(cache, number));
+    for (const uint32_t number : {10, 11, 12}) EXPECT_TRUE(Finds(cache, number)) << "newer than those that were there";
+}
+
 TEST_F(DamagedFile, BeyondTheLimitIsLeftAlone) {
     std::filesystem::resize_file(FilePath(), 300 << 20);
     const auto cache = Open();

@@ -1,4 +1,6 @@
+#define _TIME_BITS 64  // as the platform's library has it
 // What a process leaves behind that ends in the middle of its work on a cache file, and what several do to each other.
+#include "driver/shadercache/file_backed_cache.h"
 #include "tests/shadercache/cache_fixture.h"
 
 #include <gtest/gtest.h>
@@ -44,7 +46,7 @@ extern "C" ssize_t pwrite64(int file, const void* data, size_t size, off64_t off
 
 extern "C" int futimens(int file, const timespec times[2]) noexcept {
     if (fate != Fate::None && fate != Fate::DiskFull && --changesLeft <= 0) kill(getpid(), SIGKILL);
-    return static_cast<int>(syscall(SYS_utimensat, file, nullptr, times, 0));
+    return static_cast<int>(syscall(SYS_utimensat_time64, file, nullptr, times, 0));
 }
 
 namespace {
@@ -124,6 +126,32 @@ TEST_F(SharedCache, AFullDiskCostsOnlyWhatDidntFit) {
         EXPECT_EQ(Finds(Open(), 11), stored);
         ExpectUsable(true);
     }
+}
+
+TEST_F(SharedCache, AResetThatFailedIsDoneAgain) {
+    {
+        const auto cache = Open();
+        WriteFile("");
+        Meet(Fate::DiskFull, 1);
+        EXPECT_FALSE(Store(cache, 10));
+        Meet(Fate::None, 0);
+        EXPECT_TRUE(Store(cache, 11));
+    }
+    EXPECT_TRUE(Finds(Open(), 11));
+}
+
+TEST_F(SharedCache, WhatOthersStoredInAnEvictedPlaceStays) {
+    using ShaderCache::ShaderCacheFileBacked;
+    const std::u16string name = platform::FilesIn(kFolder).at(0);
+    const size_t size = ReadFile().size();
+    ShaderCacheFileBacked one(kDevice, kDeviceSettings), other(kDevice, kDeviceSettings);
+    ASSERT_TRUE(one.Open(kFolder, name) && other.Open(kFolder, name));
+    one.MarkForEviction(KeyOf(1));
+    other.MarkForEviction(KeyOf(1));
+    ASSERT_TRUE(other.Store(KeyOf(1), Shader(1)));
+    EXPECT_EQ(ReadFile().size(), size) << "it stands where it stood";
+    one.MarkForUpdate();
+    EXPECT_TRUE(Finds(Open(), 1));
 }
 
 TEST_F(SharedCache, ARawStoreThatFailedCanBeRepeated) {

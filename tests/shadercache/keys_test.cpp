@@ -22,6 +22,7 @@ TEST(Keys, TextsAndBytesLeadBackToTheKey) {
     EXPECT_EQ(Profiler::Key::FromString(record.key.ToString()).extra, 0u);
     EXPECT_EQ(ShaderCache::ReadRecord<Profiler::Key>(ShaderCache::BytesOf(key))->extra, 0x1Fu);
     EXPECT_FALSE(ShaderCache::ReadRecord<Profiler::Key>(ShaderCache::BytesOf(record.key)));
+    EXPECT_EQ(key, (Profiler::Key{record.key, 0x20})) << "the value doesn't count";
 }
 
 TEST(Keys, TextThatIsNoHashIsRefused) {
@@ -39,6 +40,9 @@ TEST(Keys, ADeviceHasOneTextAndSevenBytes) {
     EXPECT_EQ(device.ToString(), "DeviceId=12AB_DeviceRevisionId=0005_DevicePciAddr=0.2.0");
     EXPECT_THAT(ShaderCache::BytesOf(device), ElementsAre(std::byte{0xAB}, std::byte{0x12}, std::byte{5}, std::byte{0},
                                                           std::byte{0}, std::byte{2}, std::byte{0}));
+    EXPECT_EQ(device.ToNumber(), 0x200'0005'12ABu);
+    EXPECT_EQ(ShaderCache::DeviceIdentifier::FromNumber(device.ToNumber()), device);
+    EXPECT_LT(device, (ShaderCache::DeviceIdentifier{0, 0, {1, 2, 0}}));
 }
 
 TEST(Buffer, OwnsWhatItHoldsAndReturnsWhatItAdopted) {

@@ -1,6 +1,7 @@
 #include "driver/shadercache/shader_cache.h"
 
 #include "driver/shadercache/cache_format.h"
+#include "driver/shadercache/file_backed_cache.h"
 #include "platform/clock.h"
 #include "tests/shadercache/cache_fixture.h"
 
@@ -63,6 +64,20 @@ TEST_F(CacheTest, DevicesShareTheCacheOfTheirClient) {
     EXPECT_TRUE(Finds(second, 1));
     EXPECT_FALSE(Finds(profiler, 1));
     EXPECT_THAT(platform::FilesIn(kFolder), SizeIs(2));
+}
+
+TEST_F(CacheTest, AnotherFolderServesWhileThePathIsNotTooLong) {
+    constexpr size_t kLongestPath = 260, kFileName = 64;
+    std::u16string folder = u"C:\\" + std::u16string(100, u'a') + u"\\";
+    folder.resize(kLongestPath - kFileName - 1, u'b');
+    for (const bool fits : {true, false}) {
+        ShaderCacheHandle cache;
+        cache.Open(kDevice, ApiClient::D3D11, u"game", kDeviceSettings, folder);
+        EXPECT_EQ(Store(cache, 1), fits);
+        EXPECT_THAT(platform::FilesIn(folder), SizeIs(fits ? 1 : 0));
+        folder += u'b';
+    }
+    EXPECT_FALSE(platform::FolderExists(kFolder));
 }
 
 TEST_F(CacheTest, WithoutACacheEverythingAnswersFalseAtOnce) {
@@ -199,6 +214,29 @@ TEST_F(CacheTest, AFolderThatGrewTooLargeLosesItsOldestFiles) {
     const auto left = platform::FilesIn(kFolder);
     EXPECT_THAT(left, SizeIs(5));
     EXPECT_THAT(left, Not(Contains(u"older")));
+}
+
+TEST_F(CacheTest, CountersSayHowWellTheCacheServes) {
+    Settings settings = kDeviceSettings;
+    settings.statistics = true;
+    ShaderCache::ShaderCacheFileBacked cache(kDevice, settings);
+    ASSERT_TRUE(cache.Open(kFolder, u"file"));
+    EXPECT_EQ(cache.Statistics().HitRatio() + cache.Statistics().MissRatio(), 0);
+    ASSERT_TRUE(cache.Store(KeyOf(1), Shader(1, 1 << 20)) && cache.Store(KeyOf(2), Shader(2, 1 << 20)));
+    ShaderCache::Buffer found;
+    for (const uint32_t number : {1, 2, 3, 2}) cache.Find(KeyOf(number), found);
+    cache.MarkForEviction(KeyOf(2));
+
+    const ShaderCache::CacheCounters counters = cache.Statistics();
+    EXPECT_EQ(counters.HitRatio(), 0.75f);
+    EXPECT_EQ(counters.MissRatio(), 0.25f);
+    EXPECT_EQ(counters.uncompressedSize, 2u << 20);
+    EXPECT_LE(counters.stores.minimum, counters.stores.Average());
+    EXPECT_LE(counters.stores.Average(), counters.stores.maximum);
+    // Each is larger than half a chunk, so the second one began a new one.
+    EXPECT_EQ(counters.allocatedSize, (1u << 20) + counters.chunkOffset);
+    EXPECT_EQ(counters.entriesInChunk[0] + counters.entriesInChunk[1], 2u);
+    EXPECT_EQ(counters.evictionsInChunk[1], 1u);
 }
 
 TEST_F(CacheTest, StatisticsAreWrittenWhereThereIsAFolderForThem) {
