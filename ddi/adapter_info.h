@@ -68,6 +68,7 @@ struct AdapterInfo {
     std::string_view DriverKeyPath() const;
     void SetDriverKeyPath(std::string_view path);
     Family RenderCoreFamily() const;
+    bool GpuUsesCpuAddresses() const;  // the GPU sees memory where the CPU does
 };
 
 namespace adapter_info {
@@ -118,11 +119,9 @@ inline constexpr AdapterBit kInterface2C{kInterfaceWord, 14};
 
 // --- workarounds -------------------------------------------------------------------------------------------------
 inline constexpr AdapterBit kPreemptsCompute{788, 12};  // how finely, kDriverFlags say
-inline constexpr AdapterBit kModeZero{792, 20};
-inline constexpr AdapterBit kModeOne{792, 21};          // unless kModeZero is set
-inline constexpr AdapterBit kOwnGpuAddresses{792, 20};  // stronger than the next one
-inline constexpr AdapterBit kCpuAddressesForGpu{792, 21};
-inline constexpr AdapterBit kNeverKeepMapped{796, 31};  // the CPU's mappings of memory
+inline constexpr AdapterBit kOwnGpuAddresses{792, 20};
+inline constexpr AdapterBit kCpuAddressesForGpu{792, 21};  // unless kOwnGpuAddresses is set
+inline constexpr AdapterBit kNeverKeepMapped{796, 31};     // the CPU's mappings of memory
 inline constexpr AdapterBit kL3ComputeBit9Off{800, 10};
 inline constexpr AdapterBit kDataFlushAroundL3{828, 0};
 inline constexpr AdapterBit kStartRegister7004Bit6{832, 31};
@@ -140,32 +139,34 @@ inline constexpr AdapterField<uint32_t> kDriverFlags{1469};
 inline constexpr AdapterBit kMetricsLayer{1469, 9};
 inline constexpr AdapterBit kLibrariesBesideDriver{1469, 10};
 
-// Flags and values without a place of their own in the kernel driver's layout; 0 is each one's default.
-inline constexpr uint16_t kFirstFreeByte = 4488;
-inline constexpr AdapterBit kSmallNormalisedFormats{kFirstFreeByte, 0};      // Kin11: need surface states of their own
-inline constexpr AdapterBit kNoSampledHierarchicalDepth{kFirstFreeByte, 1};  // samplers read the depth surface alone
-inline constexpr AdapterBit kHierarchicalDepth16Only{kFirstFreeByte, 2};     // samplers know it for D16_UNORM alone
-inline constexpr AdapterBit kFormatChangeInvalidates{kFirstFreeByte, 3};     // the texture cache, for internal passes
-inline constexpr AdapterBit kMoveBusyConstants{kFirstFreeByte, 4};           // before the CPU adds to them
-inline constexpr AdapterBit kTallCaptures{kFirstFreeByte, 5};                // their height is a multiple of 32
-inline constexpr AdapterBit kFarCompressedStencil{kFirstFreeByte, 6};        // its depth lies at a multiple of 2 MiB
-inline constexpr AdapterBit kGuardsVertexBuffers{kFirstFreeByte, 7};         // by a page behind them
-inline constexpr AdapterBit kReplaceThreeDMode{kFirstFreeByte, 8};           // Kin11: the bits without a name too
-inline constexpr AdapterBit kPeriodicStall{kFirstFreeByte, 9};               // every 32 primitives
-inline constexpr AdapterBit kCompressesOrClears{kFirstFreeByte, 10};         // Kin9: no surface has both
-inline constexpr AdapterBit kNoDomainCache{kFirstFreeByte, 11};
-inline constexpr AdapterBit kExtraState{kFirstFreeByte, 12};  // Kin11
-inline constexpr AdapterBit kNoExtraThreads{kFirstFreeByte, 13};
-inline constexpr AdapterBit kSeparateDecoderSlices{kFirstFreeByte, 14};  // each picture has its own memory
-inline constexpr AdapterField<uint32_t> kSliceLayout{kFirstFreeByte + 8};
-inline constexpr AdapterField<uint32_t> kUnitsPerSlice{kFirstFreeByte + 12};
-inline constexpr AdapterField<uint32_t> kPixelThreads{kFirstFreeByte + 16};  // Kin11
-inline constexpr AdapterField<uint64_t> kLocalMemorySize{kFirstFreeByte + 24};
-inline constexpr AdapterField<uint64_t> kSharedMemorySize{kFirstFreeByte + 32};
-inline constexpr AdapterBit kPreemptAfterCompute{kFirstFreeByte + 40, 0};    // Kin9
-inline constexpr AdapterBit kFlushesTileCache{kFirstFreeByte + 40, 1};       // Kin11: beside targets and depth
-inline constexpr AdapterBit kInvalidatesWithWrite{kFirstFreeByte + 40, 2};   // Kin9: read caches
-inline constexpr AdapterBit kInvalidatesAfterEmpty{kFirstFreeByte + 40, 3};  // Kin9: read caches
+// --- facts without a place of their own in the kernel driver's layout --------------------------------------------
+
+inline constexpr uint16_t kFreeFlags = 4488;                             // a new flag takes the next bit
+inline constexpr AdapterBit kSmallNormalisedFormats{kFreeFlags, 0};      // Kin11: need surface states of their own
+inline constexpr AdapterBit kNoSampledHierarchicalDepth{kFreeFlags, 1};  // samplers read the depth surface alone
+inline constexpr AdapterBit kHierarchicalDepth16Only{kFreeFlags, 2};     // samplers know it for D16_UNORM alone
+inline constexpr AdapterBit kFormatChangeInvalidates{kFreeFlags, 3};     // the texture cache, for internal passes
+inline constexpr AdapterBit kMoveBusyConstants{kFreeFlags, 4};           // before the CPU adds to them
+inline constexpr AdapterBit kTallCaptures{kFreeFlags, 5};                // their height is a multiple of 32
+inline constexpr AdapterBit kFarCompressedStencil{kFreeFlags, 6};        // its depth lies at a multiple of 2 MiB
+inline constexpr AdapterBit kGuardsVertexBuffers{kFreeFlags, 7};         // by a page behind them
+inline constexpr AdapterBit kReplaceThreeDMode{kFreeFlags, 8};           // Kin11: the bits without a name too
+inline constexpr AdapterBit kPeriodicStall{kFreeFlags, 9};               // every 32 primitives
+inline constexpr AdapterBit kCompressesOrClears{kFreeFlags, 10};         // Kin9: no surface has both
+inline constexpr AdapterBit kNoDomainCache{kFreeFlags, 11};
+inline constexpr AdapterBit kExtraState{kFreeFlags, 12};  // Kin11
+inline constexpr AdapterBit kNoExtraThreads{kFreeFlags, 13};
+inline constexpr AdapterBit kSeparateDecoderSlices{kFreeFlags, 14};  // each picture has its own memory
+inline constexpr AdapterBit kPreemptAfterCompute{kFreeFlags, 15};    // Kin9
+inline constexpr AdapterBit kFlushesTileCache{kFreeFlags, 16};       // Kin11: beside targets and depth
+inline constexpr AdapterBit kInvalidatesWithWrite{kFreeFlags, 17};   // Kin9: read caches
+inline constexpr AdapterBit kInvalidatesAfterEmpty{kFreeFlags, 18};  // Kin9: read caches
+
+inline constexpr AdapterField<uint32_t> kSliceLayout{4496};
+inline constexpr AdapterField<uint32_t> kUnitsPerSlice{4500};
+inline constexpr AdapterField<uint32_t> kPixelThreads{4504};  // Kin11
+inline constexpr AdapterField<uint64_t> kLocalMemorySize{4512};
+inline constexpr AdapterField<uint64_t> kSharedMemorySize{4520};
 
 }  // namespace adapter_info
 
@@ -182,4 +183,8 @@ inline void AdapterInfo::SetDriverKeyPath(std::string_view path) {
 
 inline Family AdapterInfo::RenderCoreFamily() const {
     return static_cast<Family>(Get(adapter_info::kRenderCoreFamily));
+}
+
+inline bool AdapterInfo::GpuUsesCpuAddresses() const {
+    return Has(adapter_info::kCpuAddressesForGpu) && !Has(adapter_info::kOwnGpuAddresses);
 }

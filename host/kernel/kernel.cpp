@@ -20,8 +20,7 @@ const D3DDDI_ADAPTERCALLBACKS Kernel::kAdapterCallbacks = {
 };
 
 Kernel::Kernel(const AdapterInfo& adapterInfo) : info(adapterInfo) {
-    state_.gpuUsesCpuAddresses =
-        info.Has(adapter_info::kCpuAddressesForGpu) && !info.Has(adapter_info::kOwnGpuAddresses);
+    state_.gpuUsesCpuAddresses = info.GpuUsesCpuAddresses();
 }
 
 HRESULT Kernel::AnswerAdapterInfo(const D3DDDICB_QUERYADAPTERINFO& query) const {

@@ -2,6 +2,7 @@
 
 #include "host/kernel/faults.h"
 
+#include <algorithm>
 #include <new>
 #include <ostream>
 #include <sstream>
@@ -65,6 +66,17 @@ struct KernelEntry {
         return device.presentResult_;
     }
 
+    // The scheduler runs the batch; which primaries it names is the memory manager's to check.
+    static HRESULT DDI_CALL SubmitCommand(RuntimeHandle hDevice, const D3DDDICB_SUBMITCOMMAND* arguments) {
+        return Run(KernelCall::SubmitCommand, hDevice, arguments, [&](KernelDevice& device) {
+            const UINT count = std::min(arguments->NumPrimaries, kMaxWrittenPrimaries);
+            for (const D3DKMT_HANDLE primary : std::span(arguments->WrittenPrimaries).first(count)) {
+                if (!device.memory_.Find(primary)) return RefuseArgument("a written primary is no allocation");
+            }
+            return device.scheduler_.SubmitCommand(*arguments);
+        });
+    }
+
     static bool WorksAfterRemoval(KernelCall name) {
         return IsRelease(name) || name == KernelCall::WaitForSynchronizationObjectFromCpu;
     }
@@ -108,6 +120,7 @@ D3DDDI_DEVICECALLBACKS MakeCallbacks() {
 #undef KERNEL_CALLBACK
     };
     callbacks.pfnEscapeCb = KernelEntry::Escape;
+    callbacks.pfnSubmitCommandCb = KernelEntry::SubmitCommand;
 
 #define PLAYED_BY(Part, name) callbacks.pfn##name##Cb = Played<KernelCall::name, &Part::name>::Call
     PLAYED_BY(MemoryManager, Allocate);
@@ -138,7 +151,6 @@ D3DDDI_DEVICECALLBACKS MakeCallbacks() {
     PLAYED_BY(Scheduler, SignalSynchronizationObjectFromGpu);
     PLAYED_BY(Scheduler, CreateContextVirtual);
     PLAYED_BY(Scheduler, DestroyContext);
-    PLAYED_BY(Scheduler, SubmitCommand);
 #undef PLAYED_BY
     return callbacks;
 }

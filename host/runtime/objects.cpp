@@ -1,6 +1,7 @@
 #include "host/runtime/objects.h"
 
 #include <algorithm>
+#include <limits>
 #include <stdexcept>
 
 namespace host {
@@ -50,32 +51,45 @@ Record Start(const View<Handle>& view, const ResourceRecord& resource) {
 }  // namespace
 
 constinit const D3D11_1_DDI_BLEND_DESC kDefaultBlend = [] {
-    constexpr UINT kOne = 2, kZero = 1, kAdd = 1, kNoOperation = 4;
     D3D11_1_DDI_BLEND_DESC blend{};
     for (auto& target : blend.RenderTarget)
-        target = {FALSE, FALSE, kOne, kZero, kAdd, kOne, kZero, kAdd, kNoOperation, 0xF};
+        target = {.SrcBlend = D3D10_DDI_BLEND_ONE,
+                  .DestBlend = D3D10_DDI_BLEND_ZERO,
+                  .BlendOp = D3D10_DDI_BLEND_OP_ADD,
+                  .SrcBlendAlpha = D3D10_DDI_BLEND_ONE,
+                  .DestBlendAlpha = D3D10_DDI_BLEND_ZERO,
+                  .BlendOpAlpha = D3D10_DDI_BLEND_OP_ADD,
+                  .LogicOp = D3D11_1_DDI_LOGIC_OP_NOOP,
+                  .RenderTargetWriteMask = 0xF};
     return blend;
 }();
 
 constinit const D3D10_DDI_DEPTH_STENCIL_DESC kDefaultDepthStencil = [] {
-    constexpr UINT kLess = 2, kAlways = 8, kKeep = 1;
-    constexpr D3D10_DDI_DEPTH_STENCILOP_DESC kFace{kKeep, kKeep, kKeep, kAlways};
-    return D3D10_DDI_DEPTH_STENCIL_DESC{TRUE, 1, kLess, FALSE, FALSE, FALSE, 0xFF, 0xFF, kFace, kFace};
+    constexpr D3D10_DDI_DEPTH_STENCILOP_DESC kFace{D3D10_DDI_STENCIL_OP_KEEP, D3D10_DDI_STENCIL_OP_KEEP,
+                                                   D3D10_DDI_STENCIL_OP_KEEP, D3D10_DDI_COMPARISON_ALWAYS};
+    return D3D10_DDI_DEPTH_STENCIL_DESC{.DepthEnable = TRUE,
+                                        .DepthWriteMask = 1,
+                                        .DepthFunc = D3D10_DDI_COMPARISON_LESS,
+                                        .StencilReadMask = 0xFF,
+                                        .StencilWriteMask = 0xFF,
+                                        .FrontFace = kFace,
+                                        .BackFace = kFace};
 }();
 
-constinit const D3D11_1_DDI_RASTERIZER_DESC kDefaultRasterizer = [] {
-    constexpr UINT kSolid = 3, kCullBack = 3;
-    D3D11_1_DDI_RASTERIZER_DESC rasterizer{};
-    rasterizer.FillMode = kSolid;
-    rasterizer.CullMode = kCullBack;
-    rasterizer.DepthClipEnable = TRUE;
-    return rasterizer;
-}();
+constinit const D3D11_1_DDI_RASTERIZER_DESC kDefaultRasterizer = {
+    .FillMode = D3D10_DDI_FILL_SOLID, .CullMode = D3D10_DDI_CULL_BACK, .DepthClipEnable = TRUE};
 
 constinit const D3D10_DDI_SAMPLER_DESC kDefaultSampler = [] {
-    constexpr UINT kLinear = 0x15, kClamp = 3, kNever = 1;
-    return D3D10_DDI_SAMPLER_DESC{kLinear,           kClamp,          kClamp, kClamp, 0, 1, kNever, {1, 1, 1, 1},
-                                  -3.402823466e+38f, 3.402823466e+38f};
+    constexpr UINT kLinear = 0x15;
+    return D3D10_DDI_SAMPLER_DESC{.Filter = kLinear,
+                                  .AddressU = D3D10_DDI_TEXTURE_ADDRESS_CLAMP,
+                                  .AddressV = D3D10_DDI_TEXTURE_ADDRESS_CLAMP,
+                                  .AddressW = D3D10_DDI_TEXTURE_ADDRESS_CLAMP,
+                                  .MaxAnisotropy = 1,
+                                  .ComparisonFunc = D3D10_DDI_COMPARISON_NEVER,
+                                  .BorderColor = {1, 1, 1, 1},
+                                  .MinLOD = std::numeric_limits<FLOAT>::lowest(),
+                                  .MaxLOD = std::numeric_limits<FLOAT>::max()};
 }();
 
 ResourceRecord::ResourceRecord(const Buffer& buffer) : mips_{{buffer.size, 1, 1, buffer.size, 1, 1}} {

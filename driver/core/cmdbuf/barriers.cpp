@@ -44,8 +44,7 @@ BarrierRow RowFor(const AdapterInfo& info, Barrier barrier) {
             row.set |= 0x60;
         }
     } else if (row.flags & VertexFetchInvalidate && info.Has(adapter_info::kInvalidatesWithWrite)) {
-        const bool isModeOne = !info.Has(adapter_info::kModeZero) && info.Has(adapter_info::kModeOne);
-        row.flags |= WriteImmediate | (isModeOne ? CsStall | RenderTargetFlush : 0);
+        row.flags |= WriteImmediate | (info.GpuUsesCpuAddresses() ? CsStall | RenderTargetFlush : 0);
     }
     return row;
 }

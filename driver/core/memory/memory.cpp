@@ -45,7 +45,7 @@ HRESULT OpenMemory(Device& device) {
     memory.runtime = &device.runtime;
     const AdapterInfo& info = device.adapter.info;
     memory.keepMapped = !info.Has(adapter_info::kNeverKeepMapped);
-    memory.isAtCpuAddresses = info.Has(adapter_info::kCpuAddressesForGpu) && !info.Has(adapter_info::kOwnGpuAddresses);
+    memory.isAtCpuAddresses = info.GpuUsesCpuAddresses();
     if (memory.isAtCpuAddresses) memory.instructionBase = memory.generalStateBase = 0;
     AskPolicies(*device.adapter.layouts, memory.policies);
     const HRESULT hr = CreateFence(device.runtime, memory);

@@ -21,7 +21,7 @@ const Kind kKinds[] = {
     {"a pool without hardware tables", {adapter_info::kBindingTablePoolRequired}},
     {"a pool with hardware tables", {adapter_info::kBindingTablePoolRequired, adapter_info::kHardwareBindingTables}},
     {"barriers of their own",
-     {adapter_info::kModeOne, adapter_info::kFlushesTileCache, adapter_info::kInvalidatesWithWrite,
+     {adapter_info::kCpuAddressesForGpu, adapter_info::kFlushesTileCache, adapter_info::kInvalidatesWithWrite,
       adapter_info::kInvalidatesAfterEmpty, adapter_info::kPreemptAfterCompute}},
     {"compute work that may be interrupted", {adapter_info::kPreemptsCompute}},
     {"every workaround",
