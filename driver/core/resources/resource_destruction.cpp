@@ -4,6 +4,14 @@
 #include "driver/core/resources/pending_work.h"
 
 namespace CORE {
+namespace {
+
+// Whether anybody else sees what a copy that was put off will write.
+bool IsAwaited(const Resource& resource) {
+    return resource.desc.IsShared() || resource.pendingCopy.use_count() > 1;
+}
+
+}  // namespace
 
 void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
     if (!ResourceFrom(hResource)) return;
@@ -11,7 +19,7 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
 
     // What waits for its turn finds the resource through its handle.
     ReplayRecordedCalls(device);
-    ResolvePendingCopy(device, *ResourceFrom(hResource));
+    if (IsAwaited(*ResourceFrom(hResource))) ResolvePendingCopy(device, *ResourceFrom(hResource));
 
     std::unique_ptr<Resource> resource(ResourceFrom(hResource));
     PutObject<Resource>(hResource.pDrvPrivate, nullptr);

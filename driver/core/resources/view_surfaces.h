@@ -23,9 +23,6 @@ enum class ViewUse : uint8_t { Sampled, Written };
 HRESULT ShowResource(const Device& device, Resource& resource, D3D10DDIRESOURCE_TYPE dimension, const ViewRange& range,
                      ViewUse use, View& view);
 
-// Makes the view's surface state describe the memory of the resource, another one than before or the first.
-void ShowMemory(const Device& device, Resource& resource, View& view);
-
 // Lets a target be written several pixels at a time, where the adapter's setting asks for it and the surface allows it.
 void UseAlias(const Device& device, RenderTargetView& view);
 

@@ -175,12 +175,4 @@ void DDI_CALL DestroyDepthStencilView(D3D10DDI_HDEVICE, D3D10DDI_HDEPTHSTENCILVI
     DestroyObject<DepthStencilView>(hView.pDrvPrivate);
 }
 
-// --- use -----------------------------------------------------------------------------------------------------------
-
-Resource* RefreshView(const Device& device, View& view) {
-    Resource* const resource = ResourceFrom(view.hResource);
-    if (resource && resource != view.cachedResource) ShowMemory(device, *resource, view);
-    return resource;
-}
-
 }  // namespace CORE

@@ -49,8 +49,16 @@ ViewType* ViewFrom(Handle handle) {
     return ObjectIn<ViewType>(handle.pDrvPrivate);
 }
 
+// Makes the view's surface state describe the memory of the resource, another one than before or the first.
+void ShowMemory(const Device& device, Resource& resource, View& view);
+
 // The resource that the view shows now. When another one stands behind the handle, the view learns about its memory.
 // Null when there is none.
-Resource* RefreshView(const Device& device, View& view);
+inline Resource* RefreshView(const Device& device, View& view) {
+    Resource* const resource = ResourceFrom(view.hResource);
+    if (resource && resource != view.cachedResource) [[unlikely]]
+        ShowMemory(device, *resource, view);
+    return resource;
+}
 
 }  // namespace CORE

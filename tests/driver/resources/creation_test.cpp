@@ -207,6 +207,7 @@ TEST_P(Resources, FailuresLeaveNothingBehind) {
         {.width = 64, .height = 64, .bind = kTarget, .mips = 3},
         {.width = 64, .height = 64, .format = DXGI_FORMAT_D24_UNORM_S8_UINT, .bind = kDepth},
         {.width = 64, .height = 64, .bind = kTarget | kShown, .samples = 4},
+        {.width = 64, .height = 64, .bind = kSampled, .misc = kResourceMiscProtected},
         {.width = 64,
          .height = 64,
          .bind = kShown | D3D11_DDI_BIND_DECODER,
