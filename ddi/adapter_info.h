@@ -161,12 +161,16 @@ inline constexpr AdapterBit kPreemptAfterCompute{kFreeFlags, 15};    // Kin9
 inline constexpr AdapterBit kFlushesTileCache{kFreeFlags, 16};       // Kin11: beside targets and depth
 inline constexpr AdapterBit kInvalidatesWithWrite{kFreeFlags, 17};   // Kin9: read caches
 inline constexpr AdapterBit kInvalidatesAfterEmpty{kFreeFlags, 18};  // Kin9: read caches
+inline constexpr AdapterBit kNoShaderCache{kFreeFlags, 19};
+inline constexpr AdapterBit kShaderCacheThread{kFreeFlags, 20};  // no caller waits for its disk
 
 inline constexpr AdapterField<uint32_t> kSliceLayout{4496};
 inline constexpr AdapterField<uint32_t> kUnitsPerSlice{4500};
 inline constexpr AdapterField<uint32_t> kPixelThreads{4504};  // Kin11
 inline constexpr AdapterField<uint64_t> kLocalMemorySize{4512};
 inline constexpr AdapterField<uint64_t> kSharedMemorySize{4520};
+inline constexpr AdapterField<uint16_t> kPciDeviceId{4528};
+inline constexpr AdapterField<uint16_t> kPciRevisionId{4530};
 
 }  // namespace adapter_info
 

@@ -7,8 +7,8 @@ constexpr std::string_view kDriverKey =
     R"(\Registry\Machine\SYSTEM\CurrentControlSet\Control\Class\{4d36e968-e325-11ce-bfc1-08002be10318}\0000)";
 constexpr uint32_t kBusDeviceFunction = 0x000200;  // bus 0, device 2, function 0
 
-constexpr uint32_t kProductKin9 = 18;
-constexpr uint32_t kProductKin11 = 29;
+constexpr uint16_t kProductKin9 = 18;
+constexpr uint16_t kProductKin11 = 29;
 
 constexpr std::array kOffered = {
     adapter_info::kInterface20,           adapter_info::kInterface23,     adapter_info::kInterface24,
@@ -29,7 +29,9 @@ AdapterInfo DefaultAdapterInfo(Family family) {
     AdapterInfo info;
     info.SetDriverKeyPath(kDriverKey);
     info.Set(adapter_info::kBusDeviceFunction, kBusDeviceFunction);
-    info.Set(adapter_info::kProductFamily, family == Family::Kin9 ? kProductKin9 : kProductKin11);
+    const uint16_t product = family == Family::Kin9 ? kProductKin9 : kProductKin11;
+    info.Set(adapter_info::kPciDeviceId, product);
+    info.Set(adapter_info::kProductFamily, product);
     info.Set(adapter_info::kRenderCoreFamily, static_cast<uint32_t>(family));
     for (const AdapterBit bit : kOffered) info.Set(bit);
     return info;

@@ -62,12 +62,32 @@ void CloseContext(Device& device) {
     device.runtime.kernel.pfnDestroyContextCb(device.runtime.hRTDevice, &arguments);
 }
 
+// A device works without a cache as well.
+void OpenShaderCache(Device& device) {
+    const AdapterInfo& info = device.adapter.info;
+    if (info.Has(adapter_info::kNoShaderCache)) return;
+    const auto location = info.Get(adapter_info::kBusDeviceFunction);
+    const ShaderCache::DeviceIdentifier identity{
+        info.Get(adapter_info::kPciDeviceId),
+        info.Get(adapter_info::kPciRevisionId),
+        {static_cast<uint8_t>(location), static_cast<uint8_t>(location >> 8), static_cast<uint8_t>(location >> 16)},
+    };
+    const std::string application = platform::ExecutablePath().stem();
+    device.shaderCache.Open(identity, ApiClient::D3D11, {application.begin(), application.end()},
+                            {.queueCommands = info.Has(adapter_info::kShaderCacheThread),
+                             .eviction = ShaderCacheSettings::Eviction::LeastRecentlyUsed});
+}
+
 HRESULT Open(Device& device) {
     if (const HRESULT hr = OpenMemory(device); Failed(hr)) return hr;
     if (const HRESULT hr = OpenContext(device); Failed(hr)) return hr;
     if (const HRESULT hr = OpenCommandBuffer(device); Failed(hr)) return hr;
     if (const HRESULT hr = AnnounceToKernelDriver(device); Failed(hr)) return hr;
-    if (const TrazoToolCallbacks* tool = AttachedTool()) device.tool = std::make_unique<ToolLink>(device, *tool);
+    if (const TrazoToolCallbacks* tool = AttachedTool()) {
+        device.tool = std::make_unique<ToolLink>(device, *tool);
+    } else {
+        OpenShaderCache(device);
+    }
     return S_OK;
 }
 

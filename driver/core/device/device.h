@@ -11,6 +11,7 @@
 #include "driver/core/memory/memory.h"
 #include "driver/core/resources/resource_counts.h"
 #include "driver/core/stage.h"
+#include "driver/shadercache/shader_cache.h"
 
 #include <array>
 #include <atomic>
@@ -83,6 +84,7 @@ struct Device {
     std::unique_ptr<UploadBuffer> uploads;   // from the first upload on
     VideoLink video;                         // from the first request for video functions on
     std::unique_ptr<ToolLink> tool;          // while an instrumentation tool is attached
+    ShaderCacheHandle shaderCache;           // empty then, since the tool wants to see each shader compiled
 
     bool predicationEnabled = false;                    // draws and dispatches obey the application's predicate
     std::array<uint8_t, 3> displaysWithoutFastClear{};  // Kin9: those that can't show a surface before its resolve

@@ -1,5 +1,6 @@
 // Devices come and go: through every interface version, wherever their memory lies, and whatever fails meanwhile.
 #include "tests/device_test.h"
+#include "tests/platform/processes.h"
 
 #include "platform/process.h"
 #include "platform/registry.h"
@@ -7,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <fstream>
 #include <vector>
 
 namespace {
@@ -94,6 +96,35 @@ TEST_P(Creation, LeavesNothingBehindWhenACallFails) {
             EXPECT_THAT(refused.reported, IsEmpty());
         }
     });
+}
+
+// Without a tool, which once attached stays so: hence a test of its own for both families.
+TEST(CreationWithAFolder, OpensTheCacheOfTheAdapterAndApplication) {
+    constexpr char16_t kFolder[] = u"C:\\me\\LocalLow\\Kalvo\\ShaderCache";
+    const TestDrive drive;
+    platform::CreateFolder(u"C:\\me\\Local");
+    platform::SetEnvironmentVariable(u"LocalAppData", u"C:\\me\\Local");
+    for (const Family family : host::kFamilies) {
+        AdapterInfo info = host::DefaultAdapterInfo(family);
+        info.Set(adapter_info::kNoShaderCache);
+        host::Adapter without(info);
+        EXPECT_TRUE(host::Device(without).TakeErrors().empty());
+        EXPECT_THAT(platform::FilesIn(kFolder), IsEmpty());
+
+        info.Set(adapter_info::kNoShaderCache, false);
+        info.Set(adapter_info::kPciDeviceId, 0x1234);
+        info.Set(adapter_info::kPciRevisionId, 5);
+        host::Adapter with(info);
+        const host::Device device(with);
+        const auto files = platform::FilesIn(kFolder);
+        ASSERT_EQ(files.size(), 1u);
+        const std::u16string path = kFolder + (u'\\' + files[0]);
+        std::array<char, 11> header{};
+        std::ifstream(platform::NativePath(path), std::ios::binary).read(header.data(), header.size());
+        EXPECT_THAT(header, testing::ElementsAreArray("KVSC\x34\x12\x05\0\0\x02", 11));
+        std::filesystem::remove(platform::NativePath(path));
+    }
+    platform::SetEnvironmentVariable(u"LocalAppData", u"");
 }
 
 // What the control panel has set for an application goes to the kernel driver, which may refuse the device for it.
