@@ -17,40 +17,75 @@ bool IsInside(const SurfaceLayout& layout, const LayoutRectangle& r) {
            uint64_t{r.y} + r.rows <= MipHeight(shape, r.mip);
 }
 
-// One side of a copy: runs of bytes, `step` bytes apart.
+// One side of a copy: where it begins, and the bytes from there to the next row and to the next column.
 template <class Byte>
-struct Column {
+struct Side {
     Byte* first;
-    size_t step;
+    size_t rowStep;
+    size_t columnStep;
+};
+
+// Columns that lie side by side. There are several only when they have the common width.
+struct Block {
+    uint32_t columns;
+    uint32_t columnBytes;
+    uint32_t rows;
 };
 
 // Nearly every column of a tiled surface has this width, and copies of a known length need no call.
 constexpr uint32_t kCommonColumn = TileShapeOf(TileMode::TileY).ColumnBytes();
 
-void CopyColumn(Column<std::byte> to, Column<const std::byte> from, uint32_t length, uint32_t rows) {
-    if (length == kCommonColumn)
-        for (size_t row = 0; row < rows; ++row)
-            std::memcpy(to.first + row * to.step, from.first + row * from.step, kCommonColumn);
-    else
-        for (size_t row = 0; row < rows; ++row)
-            std::memcpy(to.first + row * to.step, from.first + row * from.step, length);
+template <uint32_t together>
+void CopyCommonColumns(Side<std::byte>& to, Side<const std::byte>& from, Block& block) {
+    for (; block.columns >= together; block.columns -= together) {
+        for (size_t row = 0; row < block.rows; ++row)
+            for (size_t column = 0; column < together; ++column)
+                std::memcpy(to.first + row * to.rowStep + column * to.columnStep,
+                            from.first + row * from.rowStep + column * from.columnStep, kCommonColumn);
+        to.first += together * to.columnStep;
+        from.first += together * from.columnStep;
+    }
 }
 
-// Calls copy(column of the surface, column of the plain rows, bytes, rows) until the whole rectangle is passed: down
-// one column of a tile, then down the next, in the order of the surface's memory.
+void CopyBlock(Side<std::byte> to, Side<const std::byte> from, Block block) {
+    constexpr uint32_t kCacheLine = 64;
+    if (block.columnBytes == kCommonColumn) {
+        CopyCommonColumns<kCacheLine / kCommonColumn>(to, from, block);
+        CopyCommonColumns<1>(to, from, block);
+    } else {
+        for (size_t row = 0; row < block.rows; ++row)
+            std::memcpy(to.first + row * to.rowStep, from.first + row * from.rowStep, block.columnBytes);
+    }
+}
+
+Block NextBlock(uint32_t columnBytes, uint32_t byte, uint32_t bytesLeft, uint32_t rows) {
+    const uint32_t inColumn = byte & (columnBytes - 1);
+    if (columnBytes == kCommonColumn && inColumn == 0 && bytesLeft >= columnBytes)
+        return {bytesLeft / kCommonColumn, kCommonColumn, rows};
+    return {1, std::min(columnBytes - inColumn, bytesLeft), rows};
+}
+
+// The rows of an image often lie a power of two apart. More of them would push one another out of the cache before the
+// next column.
+constexpr uint32_t kMostRows = 8;
+
+// Calls copy(side of the surface, side of the plain rows, block) until the whole rectangle is passed.
 template <class Surface, class Plain, class Copy>
-bool ForEachColumn(const SurfaceLayout& layout, Surface* surface, const LayoutRectangle& rectangle, Plain* plain,
-                   uint32_t pitch, Copy&& copy) {
+bool ForEachBlock(const SurfaceLayout& layout, Surface* surface, const LayoutRectangle& rectangle, Plain* plain,
+                  uint32_t pitch, Copy&& copy) {
     if (!IsInside(layout, rectangle)) return false;
     const PlacedMip mip = Place(ShapeOf(layout, rectangle.plane), rectangle.mip, rectangle.slice, rectangle.sample);
+    const uint32_t columnBytes = mip.tile.ColumnBytes();
     for (uint32_t y = 0, rows; y < rectangle.rows; y += rows) {
-        rows = std::min(mip.RowsLeftInTile(rectangle.y + y), rectangle.rows - y);
-        const auto run = [&](uint64_t offset, uint32_t done, uint32_t length) {
-            const Column<Surface> tiled{surface + static_cast<size_t>(offset), mip.tile.ColumnBytes()};
-            const Column<Plain> linear{plain + size_t{y} * pitch + done, pitch};
-            copy(tiled, linear, length, rows);
-        };
-        mip.Row(rectangle.y + y).ForEachRun(rectangle.x, rectangle.rowBytes, run);
+        rows = std::min({mip.RowsLeftInTile(rectangle.y + y), rectangle.rows - y, kMostRows});
+        const PlacedRow row = mip.Row(rectangle.y + y);
+        for (uint32_t x = 0; x < rectangle.rowBytes;) {
+            const Block block = NextBlock(columnBytes, row.left + rectangle.x + x, rectangle.rowBytes - x, rows);
+            const Side<Surface> tiled{surface + static_cast<size_t>(row.At(rectangle.x + x)), columnBytes,
+                                      size_t{columnBytes} * mip.tile.Rows()};
+            copy(tiled, Side<Plain>{plain + size_t{y} * pitch + x, pitch, columnBytes}, block);
+            x += block.columns * block.columnBytes;
+        }
     }
     return true;
 }
@@ -59,14 +94,13 @@ bool ForEachColumn(const SurfaceLayout& layout, Surface* surface, const LayoutRe
 
 bool CopyToSurface(const SurfaceLayout& layout, std::byte* surface, const LayoutRectangle& rectangle,
                    const std::byte* rows, uint32_t pitch) {
-    return ForEachColumn(layout, surface, rectangle, rows, pitch, CopyColumn);
+    return ForEachBlock(layout, surface, rectangle, rows, pitch, CopyBlock);
 }
 
 bool CopyFromSurface(const SurfaceLayout& layout, const std::byte* surface, const LayoutRectangle& rectangle,
                      std::byte* rows, uint32_t pitch) {
-    return ForEachColumn(
-        layout, surface, rectangle, rows, pitch,
-        [](auto from, auto to, uint32_t length, uint32_t count) { CopyColumn(to, from, length, count); });
+    return ForEachBlock(layout, surface, rectangle, rows, pitch,
+                        [](auto from, auto to, const Block& block) { CopyBlock(to, from, block); });
 }
 
 }  // namespace host
