@@ -52,16 +52,17 @@ HRESULT UnlockAllocation(Device& device, GpuAllocation& allocation, bool force) 
 }
 
 CpuMapping::~CpuMapping() {
-    if (allocation_) UnlockAllocation(*device_, *allocation_);
+    if (unlocks_) UnlockAllocation(*device_, *allocation_);
 }
 
 HRESULT CpuMapping::Lock(Device& device, LockFlags flags, GpuAllocation& allocation) {
+    const bool wasLocked = allocation.cpuAddress != nullptr;
     const HRESULT hr = LockAllocationForCpu(device, flags, allocation);
-    if (Succeeded(hr)) {
-        device_ = &device;
-        allocation_ = &allocation;
-    }
-    return hr;
+    if (Failed(hr)) return hr;
+    device_ = &device;
+    allocation_ = &allocation;
+    unlocks_ = !wasLocked;
+    return S_OK;
 }
 
 // --- fresh memory --------------------------------------------------------------------------------------------------

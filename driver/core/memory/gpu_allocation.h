@@ -143,7 +143,7 @@ HRESULT LockAllocationForCpu(Device& device, LockFlags flags, GpuAllocation& all
 // Keeps the mapping for the next lock where that is allowed, unless forced.
 HRESULT UnlockAllocation(Device& device, GpuAllocation& allocation, bool force = false);
 
-// A lock that ends with its scope.
+// A lock that ends with its scope, unless the memory was locked before.
 class CpuMapping {
 public:
     CpuMapping() = default;
@@ -156,6 +156,7 @@ public:
 private:
     Device* device_ = nullptr;
     GpuAllocation* allocation_ = nullptr;
+    bool unlocks_ = false;
 };
 
 }  // namespace CORE

@@ -11,6 +11,7 @@ void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, D3D10DDI_MAPPED_S
     Device& device = DeviceFrom(hDevice);
     if (!mapped) return ReportError(device, kErrNullArgument, site);
     Resource& buffer = *ResourceFrom(hBuffer);
+    PrepareResourceForUse(device, buffer);
     std::byte* place;
     if (const HRESULT hr = take(device, buffer, place); Failed(hr)) [[unlikely]] {
         *mapped = {};

@@ -164,8 +164,9 @@ struct alignas(16) Resource {
     std::unique_ptr<PendingClear> pendingClear;  // exists where a clear may be put off
     std::shared_ptr<PendingCopy> pendingCopy;    // the other resource of the copy has the same
     GpuAllocation resolveSurface;                // what a multisampled back buffer is shown from
-    std::unique_ptr<MapState> maps;              // exists once a map could not show the memory itself
-    GpuAllocation mapCopy;                       // linear, for subresources that the CPU can't write as they lie
+    uint32_t mappedSubresources = 0;
+    std::unique_ptr<MapState> maps;  // exists once a map could not show the memory itself
+    GpuAllocation mapCopy;           // linear, for subresources that the CPU can't write as they lie
     uint32_t uploadsThroughCopy = 0;
     GpuAllocation filledSize;  // how far stream output has filled the buffer
     bool filledSizeValid = false;
@@ -196,9 +197,13 @@ bool IsInBatch(const Device& device, Resource& resource);
 
 // --- getting it ready ------------------------------------------------------------------------------------------------
 
-// Carries out what was put off, so that anything may read or write the resource.
-void PrepareResourceForUse(Device& device, Resource& resource);
 void ResolvePendingClear(Device& device, Resource& resource);
 void ResolvePendingCopy(Device& device, Resource& resource);
+
+// Carries out what was put off, so that anything may read or write the resource.
+inline void PrepareResourceForUse(Device& device, Resource& resource) {
+    if (resource.pendingClear) ResolvePendingClear(device, resource);
+    if (resource.pendingCopy) ResolvePendingCopy(device, resource);
+}
 
 }  // namespace CORE

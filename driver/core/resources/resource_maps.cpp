@@ -148,15 +148,23 @@ void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresourc
     *pMapped = {};
     const uint64_t batch = device.commands.batchFence;
     const HRESULT hr = Map(device, *resource, subresource, type, flags, *pMapped);
-    if (Failed(hr)) ReportError(device, IsStillDrawing(hr) ? DXGI_DDI_ERR_WASSTILLDRAWING : hr, site);
+    if (Succeeded(hr))
+        ++resource->mappedSubresources;
+    else
+        ReportError(device, IsStillDrawing(hr) ? DXGI_DDI_ERR_WASSTILLDRAWING : hr, site);
     if (device.commands.batchFence != batch) LetRuntimeCatchUp(device);
+}
+
+// Subresources often share memory, so it stays locked until none is mapped.
+void UnlockAll(Device& device, Resource& resource) {
+    for (GpuAllocation& memory : resource.Allocations()) UnlockAllocation(device, memory);
+    UnlockAllocation(device, resource.mapCopy);
 }
 
 // Puts what the application wrote elsewhere into its place.
 HRESULT WriteBack(Device& device, Resource& resource, uint32_t subresource) {
     MappedSubresource& state = resource.maps->subresources[subresource];
     const MappedThrough through = std::exchange(state.through, MappedThrough::Memory);
-    if (through == MappedThrough::Copy) UnlockAllocation(device, resource.mapCopy);
     if (through == MappedThrough::Memory || !state.isWritten) return S_OK;
 
     const D3D10_DDI_BOX box = BoxOf(resource.desc, subresource);
@@ -181,7 +189,7 @@ void DDI_CALL ResourceUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResour
     if (!resource || subresource >= resource->desc.SubresourceCount()) return;
     Device& device = DeviceFrom(hDevice);
     const HRESULT hr = resource->maps ? WriteBack(device, *resource, subresource) : S_OK;
-    UnlockAllocation(device, resource->AllocationOf(subresource));
+    if (resource->mappedSubresources > 0 && --resource->mappedSubresources == 0) UnlockAll(device, *resource);
     NoteCpuWrite(device, *resource);
     if (Failed(hr)) ReportError(device, hr, ErrorSite::Map);
 }

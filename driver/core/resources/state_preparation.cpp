@@ -1,4 +1,5 @@
 #include "driver/core/blt/target_clear.h"
+#include "driver/core/draw/call_recorder.h"
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/pending_work.h"
 
@@ -19,16 +20,19 @@ private:
     bool& busy_;
 };
 
-}  // namespace
-
-void PrepareResourceForUse(Device& device, Resource& resource) {
-    ResolvePendingClear(device, resource);
-    ResolvePendingCopy(device, resource);
+// Recorded calls come first, and may have it carried out themselves.
+template <class Pending>
+bool IsDue(Device& device, const Pending* pending) {
+    if (!pending || !pending->IsWaiting()) return false;
+    ReplayRecordedCalls(device);
+    return pending->IsWaiting();
 }
+
+}  // namespace
 
 void ResolvePendingClear(Device& device, Resource& resource) {
     PendingClear* const pending = resource.pendingClear.get();
-    if (!pending || !pending->IsWaiting()) return;
+    if (!IsDue(device, pending)) return;
 
     const ScopedBusy busy(pending->busy);
     const ScopedPredicationOff predicationOff(device);
@@ -38,7 +42,7 @@ void ResolvePendingClear(Device& device, Resource& resource) {
 
 void ResolvePendingCopy(Device& device, Resource& resource) {
     const std::shared_ptr<PendingCopy> pending = resource.pendingCopy;
-    if (!pending || !pending->IsWaiting()) return;
+    if (!IsDue(device, pending.get())) return;
 
     const ScopedBusy busy(pending->busy);
     const ScopedPredicationOff predicationOff(device);

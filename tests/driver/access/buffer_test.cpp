@@ -204,6 +204,17 @@ TEST_P(BufferAccess, LargeUpdatesArriveWhole) {
     }
 }
 
+TEST_P(BufferAccess, UpdatesComeAfterAClearThatWasPutOff) {
+    constexpr std::array<FLOAT, 4> kOne = {1, 1, 1, 1};
+    const Bytes contents = Pattern(64, 1);
+    const auto buffer = device.Create(Buffer{.size = 64, .bind = kVertices | D3D10_DDI_BIND_RENDER_TARGET});
+    const auto view =
+        device.Create(host::RenderTargetView{.resource = buffer, .format = DXGI_FORMAT_R32_FLOAT, .count = 16});
+    device.ClearRenderTargetView(view, kOne.data());
+    device.Update(buffer, contents.data());
+    EXPECT_EQ(Mapped(buffer, 64), contents);
+}
+
 // The application promises that nobody reads what it adds, or that it needs nothing of the old contents.
 TEST_P(BufferAccess, UpdatesObeyTheirCopyFlags) {
     for (const UINT bind : {kConstants, kVertices}) {

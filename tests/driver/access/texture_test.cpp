@@ -274,6 +274,28 @@ TEST_P(TextureAccess, SmallMipsOfVolumesHaveNoGaps) {
     EXPECT_EQ(Read(resource, 1, rows), contents);
 }
 
+// Also where the CPU has to give the memory back after every use.
+TEST_P(TextureAccess, SeveralSubresourcesAreMappedAtOnce) {
+    AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+    info.Set(adapter_info::kNeverKeepMapped);
+    host::Adapter strict(info);
+    host::Device other(strict);
+    const Texture volume{.width = 16, .height = 16, .depth = 8, .mips = 3, .dimension = k3D};
+    for (const auto& [bind, usage] : {std::pair{0u, kStaging}, {kSampled, UINT{D3D10_DDI_USAGE_DEFAULT}}}) {
+        Texture texture = volume;
+        texture.bind = bind;
+        texture.usage = usage;
+        const auto resource = other.Create(texture);
+        const auto first = other.Map(resource, D3D10_DDI_MAP_WRITE, 1);
+        const auto second = other.Map(resource, D3D10_DDI_MAP_WRITE, 2);
+        *static_cast<uint32_t*>(first.pData) = 1;
+        other.Unmap(resource, 1);
+        *static_cast<uint32_t*>(second.pData) = 2;
+        other.Unmap(resource, 2);
+        for (const UINT mip : {1u, 2u}) EXPECT_EQ(other.Contents(resource, mip)[0], mip);
+    }
+}
+
 // --- failures ------------------------------------------------------------------------------------------------------
 
 TEST_P(TextureAccess, FailuresAreReportedOnceAndLeaveTheContents) {
