@@ -189,6 +189,47 @@ struct D3DDDICB_FREEGPUVIRTUALADDRESS {
     DDI_ALIGN8 UINT64 Size;
 };
 
+// Points GPU addresses at other memory, in the order of a context's batches: how tiles get theirs.
+enum D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION_TYPE : uint32_t {
+    D3DDDI_UPDATEGPUVIRTUALADDRESS_MAP = 0,
+    D3DDDI_UPDATEGPUVIRTUALADDRESS_UNMAP = 1,
+    D3DDDI_UPDATEGPUVIRTUALADDRESS_COPY = 2,
+    D3DDDI_UPDATEGPUVIRTUALADDRESS_MAP_PROTECT = 3,
+};
+
+struct D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION {
+    D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION_TYPE OperationType;
+    DDI_ALIGN8 UINT64 BaseAddress;  // or the source of a copy
+    DDI_ALIGN8 UINT64 SizeInBytes;
+    union {
+        struct {
+            D3DKMT_HANDLE hAllocation;
+            DDI_ALIGN8 UINT64 AllocationOffsetInBytes;
+            DDI_ALIGN8 UINT64 AllocationSizeInBytes;
+            DDI_ALIGN8 UINT64 Protection;  // these two with MAP_PROTECT only
+            DDI_ALIGN8 UINT64 DriverProtection;
+        } Map;
+        struct {
+            DDI_ALIGN8 UINT64 Protection;
+        } Unmap;
+        struct {
+            DDI_ALIGN8 UINT64 DestAddress;
+        } Copy;
+    };
+};
+static_assert(sizeof(D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION) == 64);
+
+struct D3DDDICB_UPDATEGPUVIRTUALADDRESS {
+    D3DKMT_HANDLE hContext;
+    D3DKMT_HANDLE hFenceObject;
+    UINT NumOperations;
+    const D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION* Operations;
+    DDI_ALIGN8 UINT64 Reserved[2];
+    DDI_ALIGN8 UINT64 FenceValue;
+    UINT Flags;
+};
+static_assert(sizeof(D3DDDICB_UPDATEGPUVIRTUALADDRESS) == 48);
+
 struct D3DDDICB_CREATECONTEXTVIRTUAL {
     UINT NodeOrdinal;
     UINT EngineAffinity;
@@ -283,7 +324,7 @@ static_assert(sizeof(D3DDDICB_SHAREDRESOURCEUSE) == 12);
     KERNEL_CALLBACK(40, ReserveGpuVirtualAddress,          void)                                     \
     KERNEL_CALLBACK(41, MapGpuVirtualAddress,              D3DDDI_MAPGPUVIRTUALADDRESS)              \
     KERNEL_CALLBACK(42, FreeGpuVirtualAddress,             const D3DDDICB_FREEGPUVIRTUALADDRESS)     \
-    KERNEL_CALLBACK(43, UpdateGpuVirtualAddress,           const void)                               \
+    KERNEL_CALLBACK(43, UpdateGpuVirtualAddress,           const D3DDDICB_UPDATEGPUVIRTUALADDRESS)                               \
     KERNEL_CALLBACK(44, CreateContextVirtual,              D3DDDICB_CREATECONTEXTVIRTUAL)            \
     KERNEL_CALLBACK(45, SubmitCommand,                     const D3DDDICB_SUBMITCOMMAND)             \
     KERNEL_CALLBACK(46, Deallocate2,                       const D3DDDICB_DEALLOCATE2)               \

@@ -18,7 +18,7 @@
 // whether a session wants it.
 enum class TraceClass : uint8_t { CriticalDiagnostic, ErrorDiagnostic };
 
-// An event, with the types of its fields in their order.
+// An event, with the types of its fields in their order. events.man describes it for tracing tools.
 template <class... Fields>
 struct TraceEvent {
     uint16_t id;
@@ -89,5 +89,5 @@ private:
     std::mutex mutex_;
     std::unordered_map<uint64_t, TrackedObject> objects_;
     std::atomic<bool> enabled_ = false;
-    platform::ProviderHandle provider_;
+    std::atomic<platform::ProviderHandle> provider_;  // a session may ask while it registers
 };
