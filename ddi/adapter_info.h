@@ -151,8 +151,9 @@ inline constexpr AdapterBit kTallCaptures{kFreeFlags, 5};                // thei
 inline constexpr AdapterBit kFarCompressedStencil{kFreeFlags, 6};        // its depth lies at a multiple of 2 MiB
 inline constexpr AdapterBit kGuardsVertexBuffers{kFreeFlags, 7};         // by a page behind them
 inline constexpr AdapterBit kReplaceThreeDMode{kFreeFlags, 8};           // Kin11: the bits without a name too
-inline constexpr AdapterBit kPeriodicStall{kFreeFlags, 9};               // every 32 primitives
-inline constexpr AdapterBit kCompressesOrClears{kFreeFlags, 10};         // Kin9: no surface has both
+inline constexpr AdapterBit kSavesContextOfDraws{kFreeFlags, 21};
+inline constexpr AdapterBit kPeriodicStall{kFreeFlags, 9};        // every 32 primitives
+inline constexpr AdapterBit kCompressesOrClears{kFreeFlags, 10};  // Kin9: no surface has both
 inline constexpr AdapterBit kNoDomainCache{kFreeFlags, 11};
 inline constexpr AdapterBit kExtraState{kFreeFlags, 12};  // Kin11
 inline constexpr AdapterBit kNoExtraThreads{kFreeFlags, 13};

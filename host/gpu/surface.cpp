@@ -74,6 +74,7 @@ Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress) {
     surface.sliceCount = (surface.type == SurfaceType::Texture3D ? Bits(state[4], 17, 7) : Bits(state[3], 31, 21)) + 1;
     surface.mip = Bits(state[5], 3, 0);
     CheckShape(surface);
+    if (Bits(state[6], 2, 0)) gpu.At(AddressIn(state, 10, 12), 1);  // its auxiliary surface
     return surface;
 }
 

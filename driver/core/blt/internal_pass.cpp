@@ -1,6 +1,5 @@
 #include "driver/core/blt/internal_pass.h"
 
-#include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/commands/bindings.h"
 #include "driver/core/cmdbuf/commands/state_pointers.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
@@ -38,7 +37,7 @@ constexpr uint32_t kStateBytes =
            ColorCalcPointer, SamplerStatePointers>;
 constexpr uint32_t kDrawBytes =
     SizeOf<VertexBuffers, VertexBuffer, BindingTableEdits, BindingTablePointers, VfTopology, Primitive, VfStatistics> +
-    InternalPass::kMostSurfaces * SizeOf<BindingTableEdit> + kBarrierBytes + 4 * kModeBytes;
+    InternalPass::kMostSurfaces * SizeOf<BindingTableEdit> + 2 * kBarrierBytes + 4 * kModeBytes;
 
 constexpr uint32_t kKernelAlignment = 64;
 
@@ -85,8 +84,10 @@ InternalPass::InternalPass(Device& device, const PassDescription& description)
 
 InternalPass::~InternalPass() {
     if (stateBatch_ == 0 || Failed(EnsureSpace(device_, {.commands = kDrawBytes}))) return;
+    EmitBarrier(device_, description_.closing);
     device_.commands.stream.Write(VfStatistics{true});
     RestoreDrawModes(device_, restoresBit5Of7004_);
+    device_.lastPass = stateBatch_ == device_.commands.batchFence ? InForceHere() : PassInForce{};
     device_.marks.stateDirty |= kReplacedState;
     device_.marks.bindingTableDirty |= MaskOf(Stage::Pixel);
     device_.marks.cbRangesDirty |= kAllGraphicsStages;
@@ -101,7 +102,7 @@ void InternalPass::SetRectangles(std::span<const PassRectangle> rectangles) {
 HRESULT InternalPass::Draw(std::span<const PassSurface> surfaces, uint32_t instances) {
     if (const HRESULT hr = BeginInternalPass(device_, Need(surfaces.size())); Failed(hr)) return hr;
     const uint64_t batch = device_.commands.batchFence;
-    if (std::exchange(stateBatch_, batch) != batch) WriteState();
+    if (std::exchange(stateBatch_, batch) != batch) StartState();
     if (std::exchange(verticesBatch_, batch) != batch) WriteVertices();
     BindSurfaces(surfaces);
     SpreadPixels(device_, TileMode{surfaces[0].state.Get<surface::kTileMode>()});
@@ -129,9 +130,33 @@ SpaceNeed InternalPass::Need(size_t surfaces) const {
 
 // --- state ---------------------------------------------------------------------------------------------------------
 
+// Null for a pass with things of its own: its state is nobody else's.
+PassInForce InternalPass::InForceHere() const {
+    const PassDescription& pass = description_;
+    if (pass.depthTarget || pass.sampler || !pass.constants.empty()) return {};
+    return {.kernel = &pass.kernel,
+            .lanes = pass.lanes,
+            .commands = &pass.commands,
+            .gatherOff = pass.gatherOff,
+            .width = pass.width,
+            .height = pass.height,
+            .samples = pass.samples,
+            .batch = device_.commands.batchFence,
+            .end = device_.commands.stream.next};
+}
+
+void InternalPass::StartState() {
+    const PassInForce wanted = InForceHere();
+    const bool isInForce = wanted.kernel && wanted == device_.lastPass;
+    restoresBit5Of7004_ |= LeaveDrawModes(device_);
+    if (isInForce)
+        device_.commands.stream.Write(VfStatistics{});
+    else
+        WriteState();
+}
+
 void InternalPass::WriteState() {
     CommandStream& stream = device_.commands.stream;
-    restoresBit5Of7004_ |= LeaveDrawModes(device_);
     stream.WriteReady(description_.commands.dwords);
     if (device_.adapter.info.Has(adapter_info::kNoDomainCache)) stream.Write(DomainStage{.cacheDisable = true});
     if (device_.traits.hardwareTables) {
@@ -189,13 +214,11 @@ void InternalPass::WriteKernel() {
         offset = space.offset;
     }
 
-    PixelStage::Ready stage = description_.commands.pixel;
-    PixelStage::SetKernel(stage, {heap.Address(offset), binary.grfStart}, description_.lanes);
-    if constexpr (kFamily == Family::Kin11) {
-        const uint32_t threads = device_.adapter.info.Get(adapter_info::kPixelThreads);
-        if (threads >= 2) PixelStage::SetLastThread(stage, threads / 2 - 1);
-    }
-    device_.commands.stream.WriteReady(stage);
+    const uint32_t threads = kFamily == Family::Kin11 ? device_.adapter.info.Get(adapter_info::kPixelThreads) : 0;
+    device_.commands.stream.Write(PixelStageWithKernel{.ready = description_.commands.pixel,
+                                                       .kernel = {heap.Address(offset), binary.grfStart},
+                                                       .lanes = description_.lanes,
+                                                       .lastThread = threads < 2 ? 0 : threads / 2 - 1});
 }
 
 // --- rectangles and surfaces ---------------------------------------------------------------------------------------
@@ -232,14 +255,17 @@ void InternalPass::BindSurfaces(std::span<const PassSurface> surfaces) {
     for (size_t i = 0; i < surfaces.size(); ++i) {
         const PassSurface& surface = surfaces[i];
         RelocateSurfaceState(device_, surface.state, surface.memory, surface.offset, surface.isWritten);
+        if (surface.resource) RelocateAuxiliary(device_, *surface.resource, surface.state, surface.isWritten);
         offsets[i] = AllocSurfaceState(device_, surface.state);
+        if constexpr (kFamily == Family::Kin11) device_.targetStates.Note(i, surface.state);
     }
     WriteBindingTable(std::span(offsets).first(surfaces.size()));
+    if constexpr (kFamily == Family::Kin11) FlushTargetStateCache(device_);
 }
 
 void InternalPass::WriteBindingTable(std::span<const uint32_t> surfaceStates) {
     CommandBuffer& commands = device_.commands;
-    if (kFamily == Family::Kin9 && device_.traits.EditsTables()) {
+    if (kFamily == Family::Kin9 && device_.traits.hardwareTables) {
         commands.stream.Write(BindingTableEdits{Stage::Pixel, static_cast<uint32_t>(surfaceStates.size())});
         for (uint32_t i = 0; i < surfaceStates.size(); ++i)
             commands.stream.Write(BindingTableEdit{i, surfaceStates[i]});

@@ -9,6 +9,7 @@
 
 #include "driver/core/blt/builtin_kernels.h"
 #include "driver/core/blt/pass_commands.h"
+#include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/resources/views.h"
 #include "driver/core/state/records/sampler.h"
@@ -36,6 +37,8 @@ struct PassDescription {
     // What the kernel reads beside its surfaces.
     const SamplerRecord* sampler = nullptr;
     std::span<const uint32_t> constants = {};  // in whole registers
+
+    Barrier closing = Barrier::TextureInvalidate;  // for whoever uses the result
 };
 
 // In pixels of the target, with what the kernel finds at three of the corners. Nothing is set by itself: a pass may
@@ -51,6 +54,7 @@ struct PassRectangle {
 struct PassSurface {
     SurfaceState& state;  // its address is filled in
     GpuAllocation& memory;
+    Resource* resource;  // whose auxiliary surface the state may name; null for the driver's own memory
     bool isWritten = false;
     uint64_t offset = 0;  // of the surface in its memory
 };
@@ -74,6 +78,8 @@ public:
 
 private:
     SpaceNeed Need(size_t surfaces) const;
+    PassInForce InForceHere() const;
+    void StartState();
     void WriteState();
     void WriteRecords();
     void WriteKernel();

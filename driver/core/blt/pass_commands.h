@@ -81,7 +81,7 @@ struct PassCommands {
         : dwords(Join(CommandsOf(state))), pixel(state.pixel.Dwords()), hasAttribute(state.hasAttribute) {}
 
     decltype(Join(CommandsOf({}))) dwords;
-    PixelStage::Ready pixel;
+    std::array<uint32_t, 12> pixel;
     bool hasAttribute;
 };
 

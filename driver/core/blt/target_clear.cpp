@@ -1,7 +1,6 @@
 #include "driver/core/blt/target_clear.h"
 
 #include "driver/core/blt/internal_pass.h"
-#include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/draw/call_recorder.h"
@@ -100,11 +99,11 @@ size_t TakeAreas(std::span<const D3D10_DDI_RECT>& rectangles, const D3D10_DDI_RE
 
 // One slice of the target. It may have memory of its own, which then holds nothing else.
 PassSurface SliceOf(const RenderTargetView& view, Resource& resource, uint32_t slice, SurfaceState& surface) {
-    if (resource.slices) return {surface, resource.slices[slice], true};
+    if (resource.slices) return {surface, resource.slices[slice], &resource, true};
     const ResourceDesc& desc = resource.desc;
     if (!desc.IsBuffer()) surface.Set<surface::kFirstSlice>(slice);
     if (desc.arraySize > 1) surface.Set<surface::kDepth>(desc.arraySize - slice);
-    return {surface, *view.memory, true, resource.currentOffset + view.offset};
+    return {surface, *view.memory, &resource, true, resource.currentOffset + view.offset};
 }
 
 void DrawClear(Device& device, const RenderTargetView& view, Resource& resource, const Color& color,
@@ -145,7 +144,6 @@ void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
     DrawClear(device, view, *resource, color, rectangles);
     resource->onlyTexel.reset();
     resource->aux.writtenSinceResolve = resource->aux.compressed;
-    if (Succeeded(EnsureSpace(device, {.commands = kBarrierBytes}))) EmitBarrier(device, Barrier::TextureInvalidate);
 }
 
 // --- device functions ----------------------------------------------------------------------------------------------

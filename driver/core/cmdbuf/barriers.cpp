@@ -30,9 +30,10 @@ constexpr BarrierRow kBarriers[] = {
     {0x1F00, 0x1F00, StateInvalidate | ConstantInvalidate | VertexFetchInvalidate | TextureInvalidate | InstructionInvalidate},
     {0x0400, 0x0400, VertexFetchInvalidate},
     {0x0800, 0x0800, TextureInvalidate},
+    {0x0010, 0x0010, RenderTargetFlush | StallAtPixelScoreboard | WriteImmediate},
     // clang-format on
 };
-static_assert(std::size(kBarriers) == static_cast<size_t>(Barrier::TextureInvalidate) + 1);
+static_assert(std::size(kBarriers) == static_cast<size_t>(Barrier::TargetStates) + 1);
 
 // Some adapters want more than the table.
 BarrierRow RowFor(const AdapterInfo& info, Barrier barrier) {

@@ -15,6 +15,7 @@ enum class Barrier : uint8_t {
     ReadCacheInvalidate,
     VertexFetchInvalidate,
     TextureInvalidate,
+    TargetStates,  // Kin11, by FlushTargetStateCache
 };
 
 // What one barrier may take of the stream, with what has to come before it.

@@ -50,7 +50,8 @@ void LoadMode(Device& device, Register mode, uint32_t value) {
 
 }  // namespace
 
-HardwareModes::HardwareModes(const AdapterInfo& info) {
+HardwareModes::HardwareModes(const AdapterInfo& info)
+    : contentOfDraws(kContentDraws | (info.Has(adapter_info::kSavesContextOfDraws) ? kContentContextSave : 0)) {
     if constexpr (kFamily == Family::Kin9)
         unitHashing = HashingOfUnits(info);
     else
@@ -99,7 +100,7 @@ void WritePrimitive(Device& device, const Primitive& primitive) {
     const bool stall =
         device.adapter.info.Has(adapter_info::kPeriodicStall) && ++device.modes.primitives % kStallPeriod == 0;
     if (stall) commands.stream.Write(PipeControl{CsStall});
-    commands.submitData.content |= kContentDraws;
+    commands.submitData.content |= device.modes.contentOfDraws;
     commands.stream.Write(primitive);
     if (stall) commands.stream.Write(PipeControl{CsStall});
     ForgetBarriers(device);

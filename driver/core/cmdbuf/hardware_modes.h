@@ -24,6 +24,7 @@ struct HardwareModes {
     bool stencilOptimisation = false;  // Kin9: off from an internal pass on, until a draw wants it back
     bool flipWaitArmed = false;        // the next write to a shown surface waits until the display has left it
     uint32_t primitives = 0;           // so far
+    uint32_t contentOfDraws;           // what the kernel driver hears of a batch that draws
 };
 
 // What any of the following may take of the stream.

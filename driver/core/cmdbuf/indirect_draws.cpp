@@ -171,7 +171,7 @@ void RunIndirectDraws(Device& device) {
     IndirectDrawHelper& helper = *commands.indirectDraws;
     ReferenceAllocation(device, helper.primitiveMemory, false);
     commands.stream.Write(MiBatchBufferStart{AddressOf(helper.primitiveMemory, helper.preparedAt)});
-    commands.submitData.content |= kContentDraws;
+    commands.submitData.content |= device.modes.contentOfDraws;
     commands.pendingFlushBits &= kMayJoin;
 }
 

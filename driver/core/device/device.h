@@ -2,7 +2,7 @@
 #pragma once
 
 #include "driver/adapter/adapter.h"
-#include "driver/core/blt/builtin_kernels.h"
+#include "driver/core/blt/pass_in_force.h"
 #include "driver/core/cmdbuf/command_buffer.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/device/errors.h"
@@ -11,6 +11,7 @@
 #include "driver/core/memory/memory.h"
 #include "driver/core/resources/resource_counts.h"
 #include "driver/core/stage.h"
+#include "driver/core/state/target_states.h"
 #include "driver/shadercache/shader_cache.h"
 
 #include <array>
@@ -77,8 +78,10 @@ struct Device {
     CommandBuffer commands;
     HardwareModes modes;
     HardwareModes submittedModes;  // those that the GPU has for certain
+    TargetStates targetStates;     // Kin11
     StateMarks marks;
     KernelOffsets kernelOffsets{};
+    PassInForce lastPass;
     ResourceCounts resources;
     std::unique_ptr<CallRecorder> recorder;  // from the first dispatch on
     std::unique_ptr<UploadBuffer> uploads;   // from the first upload on

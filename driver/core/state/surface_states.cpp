@@ -5,6 +5,14 @@
 namespace CORE {
 namespace {
 
+CompanionSurface RelocateCompanion(Device& device, GpuAllocation& memory, bool write) {
+    if (!memory) return {};
+    ReferenceAllocation(device, memory, write);
+    return {AddressOf(memory), MemoryControl(device, memory), memory.layout->rowPitch, memory.layout->sliceRows};
+}
+
+}  // namespace
+
 void RelocateAuxiliary(Device& device, Resource& resource, SurfaceState& state, bool write) {
     const AuxiliaryMode mode{static_cast<uint8_t>(state.Get<surface::kAuxiliaryMode>())};
     if (mode == AuxiliaryMode::None) return;
@@ -14,14 +22,6 @@ void RelocateAuxiliary(Device& device, Resource& resource, SurfaceState& state, 
     ReferenceAllocation(device, memory, write);
     state.SetAuxiliaryAddress(AddressOf(memory, isInside ? memory.layout->auxiliaryOffset : 0));
 }
-
-CompanionSurface RelocateCompanion(Device& device, GpuAllocation& memory, bool write) {
-    if (!memory) return {};
-    ReferenceAllocation(device, memory, write);
-    return {AddressOf(memory), MemoryControl(device, memory), memory.layout->rowPitch, memory.layout->sliceRows};
-}
-
-}  // namespace
 
 const SurfaceState& RelocateView(Device& device, View& view, bool write) {
     static constexpr SurfaceState kNothing;

@@ -14,6 +14,9 @@ inline void RelocateSurfaceState(Device& device, SurfaceState& state, GpuAllocat
     state.SetAddress(AddressOf(memory, offset));
 }
 
+// Says the same of the surface beside it that knows which blocks are compressed or cleared, where the state names one.
+void RelocateAuxiliary(Device& device, Resource& resource, SurfaceState& state, bool write);
+
 // The view's surface state, ready to be put into the batch. Nothing can be read or written where the resource is gone.
 const SurfaceState& RelocateView(Device& device, View& view, bool write);
 const SurfaceState& RelocateView(Device& device, UnorderedAccessView& view);
@@ -22,7 +25,7 @@ const SurfaceState& RelocateView(Device& device, UnorderedAccessView& view);
 // room.
 inline uint32_t AllocSurfaceState(Device& device, const SurfaceState& state) {
     const HeapSpace space = device.commands.surfaceHeap.Take(sizeof state, sizeof state);
-    CopyDwords(reinterpret_cast<uint32_t*>(space.cpu), state.dwords.data(), state.dwords.size());
+    StoreDwords(reinterpret_cast<uint32_t*>(space.cpu), state.Dwords());
     return space.offset;
 }
 

@@ -19,7 +19,7 @@ protected:
         const PassRectangle rectangle{0, 0, 8, 8, color, color, color};
         InternalPass pass(core, description);
         pass.SetRectangles({&rectangle, 1});
-        const PassSurface surface{resource.surfaceState, resource.main, true};
+        const PassSurface surface{resource.surfaceState, resource.main, &resource, true};
         return pass.Draw({&surface, 1});
     }
 
@@ -110,6 +110,32 @@ TEST_F(SUITE(InternalPasses), LeaveAndRestoreTheModesOfDraws) {
     std::vector<uint32_t> expected = {kStencilOptimisationOff, kBit5Of7004Off, kBit5Of7004On};
     if (kFamily == Family::Kin11) expected.erase(expected.begin());
     EXPECT_EQ(values, expected);
+}
+
+TEST_F(SUITE(InternalPasses), WriteTheStateOfSeveralInARowOnce) {
+    static constexpr SamplerRecord kSampler;
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .sampler = &kSampler}), S_OK);
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    stream.Write(SampleMask{});
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    EXPECT_EQ(Written(0x7820000A, 12).size(), 4u);
+}
+
+// Kin11 looks at the surface state of a target again only when it is told to.
+TEST_F(SUITE(InternalPasses), FlushWhatTheGpuKnowsOfOtherTargets) {
+    const auto flushes = [&] {
+        constexpr uint32_t kFlush = 0x5002, kAddressType = 1 << 24;
+        return std::ranges::count(Written(0x7A000004, 2), kFlush,
+                                  [](const auto& control) { return control[1] & ~kAddressType; });
+    };
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    EXPECT_EQ(flushes(), ByFamily(0, 1));
+    for (const uint32_t other : {0, 0, 1, 0}) {
+        resource.surfaceState.Set<surface::kMinimumLod>(other);
+        ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    }
+    EXPECT_EQ(flushes(), ByFamily(0, 2));
 }
 
 }  // namespace

@@ -208,6 +208,7 @@ TEST_P(TargetClears, WorkOnEveryAdapter) {
         {kHardwareBindingTables},
         {kHardwareBindingTables, kGatherPool},
         {kBindingTablePoolRequired},
+        {kHardwareBindingTables, kBindingTablePoolRequired},
         {kNoDomainCache, kExtraState, kPeriodicStall, kReplaceThreeDMode},
     };
     for (const auto& bits : adapters) {

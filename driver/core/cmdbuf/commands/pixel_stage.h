@@ -99,18 +99,7 @@ struct PixelStage {
 
     static constexpr uint32_t WidthBit(Simd simd) { return 1u << static_cast<uint32_t>(simd); }
 
-    using Ready = std::array<uint32_t, 12>;
-
-    // What internal passes add to the dwords that they have ready.
-    static constexpr void SetKernel(Ready& ready, const PixelKernel& kernel, Simd simd) {
-        ready[1] = LowHalf(kernel.address);
-        ready[2] = HighHalf(kernel.address);
-        SetBits<2, 0>(ready[6], WidthBit(simd));
-        SetBits<22, 16>(ready[7], kernel.grfStart);
-    }
-    static constexpr void SetLastThread(Ready& ready, uint32_t lastThread) { SetBits<31, 23>(ready[6], lastThread); }
-
-    constexpr Ready Dwords() const {
+    constexpr std::array<uint32_t, 12> Dwords() const {
         return {0x7820000A,
                 LowHalf(kernels[0].address),
                 HighHalf(kernels[0].address),
@@ -132,6 +121,24 @@ inline constexpr PixelStage kUnboundPixelStage{
     .kernels = {}, .widths = 0, .lastThread = 0, .singleProgramFlow = false, .keepDenormals = false};
 static_assert(Encodes(kUnboundPixelStage, 0x7820000A, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
 inline constexpr std::array<uint8_t, 4> kPositionOffset = {0, 0, 2, 3};  // by the compiler's code
+
+// The stage of an internal pass, ready but for its kernel.
+struct PixelStageWithKernel {
+    const std::array<uint32_t, 12>& ready;
+    PixelKernel kernel;
+    Simd lanes;
+    uint32_t lastThread = 0;  // 0: as it is ready
+
+    constexpr std::array<uint32_t, 12> Dwords() const {
+        uint32_t widths = ready[6], grfStarts = ready[7];
+        if (lastThread) SetBits<31, 23>(widths, lastThread);
+        SetBits<2, 0>(widths, PixelStage::WidthBit(lanes));
+        SetBits<22, 16>(grfStarts, kernel.grfStart);
+        return {ready[0], LowHalf(kernel.address), HighHalf(kernel.address), ready[3], 0, 0, widths, grfStarts};
+    }
+};
+static_assert(PixelStageWithKernel{PixelStage{}.Dwords(), {0x1'0000'0040, 7}, Simd::k8, 6}.Dwords() ==
+              PixelStage{.kernels = {{{0x1'0000'0040, 7}}}, .widths = 1, .lastThread = 6}.Dwords());
 
 // 3DSTATE_PS_EXTRA: what the pixel shader does beside writing colours.
 struct PixelStageExtra {

@@ -61,6 +61,7 @@ struct SurfaceState {
     std::array<uint32_t, 16> dwords = {0xE31D4000, 0, 0, 0, 0, 0, 0, 0x09770000};
 
     constexpr const std::array<uint32_t, 16>& Dwords() const { return dwords; }
+    friend constexpr bool operator==(const SurfaceState&, const SurfaceState&) = default;
 
     template <SurfaceField Field>
     constexpr uint32_t Get() const {
