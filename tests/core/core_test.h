@@ -6,7 +6,11 @@
 #pragma once
 
 #include "driver/core/device/device.h"
+#include "driver/core/memory/gpu_access.h"
 #include "tests/device_test.h"
+
+#include <cstring>
+#include <vector>
 
 #define SUITE_OF(family, name) family##name
 #define SUITE_EXPANDED(family, name) SUITE_OF(family, name)
@@ -21,7 +25,30 @@ struct OpenedDevice {
     host::Device device{adapter};
     Device& core = DeviceFrom(device.tables.hDevice);
     CommandStream& stream = core.commands.stream;
+
+    GpuAllocation Allocate(uint64_t size, const void* contents = nullptr,
+                           AllocationKind kind = AllocationKind::DataBlob) {
+        GpuAllocation memory;
+        EXPECT_EQ(CreateInternalAllocation(core, kind, size, memory, contents), S_OK);
+        return memory;
+    }
+
+    // What memory holds once the GPU has done all that it was told.
+    std::vector<uint32_t> ReadBack(GpuAllocation& memory, size_t dwords) {
+        EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Read, memory), S_OK);
+        std::vector<uint32_t> values(dwords);
+        std::memcpy(values.data(), memory.cpuAddress, dwords * sizeof(uint32_t));
+        return values;
+    }
 };
+
+// What memory holds now.
+template <class Value = uint32_t>
+Value ValueIn(const GpuAllocation& memory, uint64_t offset = 0) {
+    Value value;
+    std::memcpy(&value, memory.cpuAddress + offset, sizeof value);
+    return value;
+}
 
 class CoreTest : public testing::Test, protected OpenedDevice {};
 

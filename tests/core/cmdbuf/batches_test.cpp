@@ -34,17 +34,11 @@ protected:
     }
 
     void MakeResults(uint32_t records) {
-        const uint64_t bytes = uint64_t{records} * std::size(kRecordHeaps) * sizeof(uint32_t);
-        ASSERT_EQ(CreateInternalAllocation(core, AllocationKind::DataBlob, bytes, results_), S_OK);
+        results_ = Allocate(uint64_t{records} * std::size(kRecordHeaps) * sizeof(uint32_t));
         written_ = 0;
     }
 
-    std::vector<uint32_t> Results() {
-        EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Read, results_), S_OK);
-        std::vector<uint32_t> values(written_ / sizeof(uint32_t));
-        std::memcpy(values.data(), results_.cpuAddress, written_);
-        return values;
-    }
+    std::vector<uint32_t> Results() { return ReadBack(results_, written_ / sizeof(uint32_t)); }
 
     void FillUntil(uint32_t room) {
         while (stream.Room() > room) stream.Write(MiNoop{});

@@ -25,10 +25,9 @@ protected:
     SUITE(IndirectDraws)() {
         Records records(kRecords);
         for (uint32_t i = 0; i < kRecords; ++i) records[i] = RecordOf(i);
-        const uint64_t bytes = sizeof(records[0]) * kRecords;
-        EXPECT_EQ(CreateInternalAllocation(core, AllocationKind::DataBlob, bytes, arguments_, records.data()), S_OK);
+        arguments_ = Allocate(sizeof(records[0]) * kRecords, records.data());
         const uint32_t count = 20;
-        EXPECT_EQ(CreateInternalAllocation(core, AllocationKind::DataBlob, sizeof count, count_, &count), S_OK);
+        count_ = Allocate(sizeof count, &count);
     }
 
     IndirectDraws Draws(uint32_t count, bool indexed = true) {

@@ -3,7 +3,6 @@
 #include "driver/core/memory/gpu_access.h"
 #include "tests/core/core_test.h"
 
-#include <cstring>
 #include <numeric>
 
 namespace CORE {
@@ -13,10 +12,6 @@ using testing::ElementsAre;
 
 class SUITE(LayoutCommands) : public CoreTest {
 protected:
-    SUITE(LayoutCommands)() {
-        EXPECT_EQ(CreateInternalAllocation(core, AllocationKind::DataBlob, 8192, memory_), S_OK);
-    }
-
     uint32_t Low(uint32_t offset) {
         ReferenceAllocation(core, memory_, true);
         return static_cast<uint32_t>(AddressOf(memory_, offset));
@@ -24,14 +19,7 @@ protected:
     // The library gives addresses with their sign extended.
     uint32_t High() const { return static_cast<uint32_t>(memory_.gpuAddress >> 32) | 0xFFFF0000; }
 
-    std::vector<uint32_t> Contents(uint32_t count) {
-        EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Read, memory_), S_OK);
-        std::vector<uint32_t> values(count);
-        std::memcpy(values.data(), memory_.cpuAddress, count * sizeof(uint32_t));
-        return values;
-    }
-
-    GpuAllocation memory_;
+    GpuAllocation memory_ = Allocate(8192);
     const LayoutCommandCallbacks& library_ = core.commands.layoutDevice->callbacks;
     void* const device_ = core.commands.layoutDevice->device;
 };
@@ -45,14 +33,14 @@ TEST_F(SUITE(LayoutCommands), StoreAndCopy) {
     }
     EXPECT_EQ(library_.storeQword(device_, Low(16) + 7, High(), 4, 5), 1u);
     EXPECT_EQ(library_.copyMemory(device_, Low(12), High(), Low(20), High()), 1u);
-    EXPECT_THAT(Contents(6), ElementsAre(1, 2, 3, 5, 4, 5));
+    EXPECT_THAT(ReadBack(memory_, 6), ElementsAre(1, 2, 3, 5, 4, 5));
 }
 
 TEST_F(SUITE(LayoutCommands), StoreMoreThanOneCommandCan) {
     std::vector<uint32_t> values(1500);
     std::iota(values.begin(), values.end(), 7);
     EXPECT_EQ(library_.storeDwords(device_, values.size(), Low(0), High(), values.data()), 1u);
-    EXPECT_EQ(Contents(values.size()), values);
+    EXPECT_EQ(ReadBack(memory_, values.size()), values);
 }
 
 TEST_F(SUITE(LayoutCommands), LoadRegisters) {
@@ -78,7 +66,7 @@ TEST_F(SUITE(LayoutCommands), FlushWhenTheyMustAndNotBefore) {
     EXPECT_EQ(core.commands.batchFence, batch + 1);
     library_.flushTlb(device_, 0);
     EXPECT_EQ(core.commands.batchFence, batch + 2);
-    EXPECT_THAT(Contents(4), ElementsAre(1, 2, 3, 4));
+    EXPECT_THAT(ReadBack(memory_, 4), ElementsAre(1, 2, 3, 4));
 }
 
 }  // namespace

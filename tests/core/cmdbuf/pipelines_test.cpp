@@ -4,8 +4,6 @@
 #include "driver/core/memory/gpu_access.h"
 #include "tests/core/core_test.h"
 
-#include <cstring>
-
 namespace CORE {
 namespace {
 
@@ -53,8 +51,7 @@ TEST(SUITE(Pipelines), SwitchToComputeAndBack) {
         Device& core = opened.core;
         EXPECT_EQ(FlushDevice(opened.core), S_OK);
 
-        GpuAllocation results;
-        ASSERT_EQ(CreateInternalAllocation(core, AllocationKind::DataBlob, 8, results), S_OK);
+        GpuAllocation results = opened.Allocate(8);
         const auto store = [&](Register which, uint32_t offset) {
             ReferenceAllocation(core, results, true);
             opened.stream.Write(MiStoreRegisterMem{which, AddressOf(results, offset)});
@@ -77,11 +74,9 @@ TEST(SUITE(Pipelines), SwitchToComputeAndBack) {
         EXPECT_EQ(FlushDevice(opened.core), S_OK);
 
         const bool bit9 = kFamily == Family::Kin9 && !core.adapter.info.Has(adapter_info::kL3ComputeBit9Off);
-        ASSERT_EQ(LockAllocationForCpu(core, LockFlags::Read, results), S_OK);
-        std::array<uint32_t, 2> values;
-        std::memcpy(values.data(), results.cpuAddress, sizeof values);
-        EXPECT_EQ(values[0], L3PartitionForGpgpu(false) | (bit9 ? kL3GpgpuBit9 : 0));
-        EXPECT_EQ(values[1], kPipelineModeGpgpu & 0xFFFF);
+        EXPECT_THAT(
+            opened.ReadBack(results, 2),
+            testing::ElementsAre(L3PartitionForGpgpu(false) | (bit9 ? kL3GpgpuBit9 : 0), kPipelineModeGpgpu & 0xFFFF));
         EXPECT_EQ(opened.ValueOf(Register::L3Partition), L3PartitionFor3D(0));
         EXPECT_EQ(opened.ValueOf(Register::PipelineMode), kPipelineMode3D & 0xFFFF);
         EXPECT_EQ(opened.ValueOf(Register::L3Second),
@@ -129,7 +124,7 @@ TEST(SUITE(Pipelines), LeaveTheHardwareTablesAlone) {
 TEST(SUITE(Pipelines), HaveAPlaceForInterruptedWork) {
     Opened opened(kKinds[0]);
     Device& core = opened.core;
-    ASSERT_EQ(CreateInternalAllocation(core, AllocationKind::SaveArea, 8 << 20, core.commands.contextSaveArea), S_OK);
+    core.commands.contextSaveArea = opened.Allocate(8 << 20, nullptr, AllocationKind::SaveArea);
     EXPECT_EQ(FlushDevice(core), S_OK);
     EXPECT_TRUE(core.commands.submitData.content & kContentContextSave);
     EXPECT_EQ(FlushDevice(core, FlushFlags::EvenEmpty), S_OK);

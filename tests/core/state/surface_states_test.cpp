@@ -2,20 +2,10 @@
 #include "driver/core/state/surface_states.h"
 #include "tests/core/core_test.h"
 
-#include <cstring>
-
 namespace CORE {
 namespace {
 
-class SUITE(ViewBinding) : public CoreTest {
-protected:
-    // What the GPU finds at an address of this memory.
-    static uint32_t DwordAt(const GpuAllocation& memory, GpuAddress address) {
-        uint32_t dword;
-        std::memcpy(&dword, memory.cpuAddress + (address - AddressOf(memory)), sizeof dword);
-        return dword;
-    }
-};
+class SUITE(ViewBinding) : public CoreTest {};
 
 TEST_F(SUITE(ViewBinding), FollowsABufferThatIsWrittenWhileTheGpuReadsIt) {
     const auto buffer = device.Create(
@@ -28,7 +18,7 @@ TEST_F(SUITE(ViewBinding), FollowsABufferThatIsWrittenWhileTheGpuReadsIt) {
         static_cast<uint32_t*>(mapped.pData)[2] = frame;
         device.Unmap(buffer);
         const SurfaceState& state = RelocateView(core, bound, false);
-        EXPECT_EQ(DwordAt(*bound.memory, state.Address()), frame);
+        EXPECT_EQ(ValueIn(*bound.memory, state.Address() - AddressOf(*bound.memory)), frame);
         EXPECT_TRUE(IsInBatch(core, *bound.memory));
     }
 }
@@ -41,7 +31,7 @@ TEST_F(SUITE(ViewBinding), BringsTheHiddenCounterAlong) {
         device.Create(host::UnorderedAccessView{.resource = buffer, .flags = D3D11_DDI_BUFFER_UAV_FLAG_APPEND});
     auto& bound = *ViewFrom<UnorderedAccessView>(view);
     const SurfaceState& state = RelocateView(core, bound);
-    EXPECT_EQ(DwordAt(bound.counter, state.AuxiliaryAddress()), 0);
+    EXPECT_EQ(ValueIn(bound.counter, state.AuxiliaryAddress() - AddressOf(bound.counter)), 0);
     EXPECT_TRUE(IsInBatch(core, bound.counter));
 }
 

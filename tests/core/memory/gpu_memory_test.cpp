@@ -1,47 +1,25 @@
 // GPU memory from inside a device: where it lies, who may use it when, and what happens when there is too little.
-#define CORE kin9
-#define CORE_FAMILY 9
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"
-#include "driver/core/device/device.h"
-#include "driver/core/memory/gpu_access.h"
 #include "driver/core/memory/offers.h"
-#include "tests/device_test.h"
+#include "tests/core/core_test.h"
 
 #include <array>
-#include <cstring>
-#include <vector>
 
 namespace CORE {
 namespace {
 
-class GpuMemoryTest : public testing::Test {
+class SUITE(GpuMemory) : public CoreTest {
 protected:
-    GpuMemoryTest() { adapter.kernel.SetGpuPace(host::Pace::Late); }
+    SUITE(GpuMemory)() { adapter.kernel.SetGpuPace(host::Pace::Late); }
 
-    GpuAllocation Allocate(uint64_t size = 4096, AllocationKind kind = AllocationKind::DataBlob) {
-        GpuAllocation allocation;
-        EXPECT_EQ(CreateInternalAllocation(core, kind, size, allocation), S_OK);
-        return allocation;
-    }
-
-    void WriteByGpu(GpuAllocation& allocation, uint64_t value) { EmitImmediateWrite(core, allocation, 0, value); }
+    void WriteByGpu(GpuAllocation& allocation, uint32_t value) { EmitImmediateWrite(core, allocation, 0, value); }
     void Submit() { EXPECT_EQ(FlushCommandBuffer(core, FlushFlags::EvenEmpty), S_OK); }
-
-    host::Adapter adapter{Family::Kin9};
-    host::Device device{adapter};
-    Device& core = DeviceFrom(device.tables.hDevice);
 };
-
-uint64_t ValueIn(const GpuAllocation& allocation) {
-    uint64_t value;
-    std::memcpy(&value, allocation.cpuAddress, sizeof value);
-    return value;
-}
 
 // --- creation ------------------------------------------------------------------------------------------------------
 
-TEST_F(GpuMemoryTest, LiesWhereCommandsCanNameIt) {
+TEST_F(SUITE(GpuMemory), LiesWhereCommandsCanNameIt) {
     struct Case {
         AllocationKind kind;
         uint64_t size, allocated;
@@ -58,7 +36,7 @@ TEST_F(GpuMemoryTest, LiesWhereCommandsCanNameIt) {
     };
     for (const Case& expected : kCases) {
         SCOPED_TRACE(testing::Message() << static_cast<int>(expected.kind) << " of " << expected.size);
-        const GpuAllocation memory = Allocate(expected.size, expected.kind);
+        const GpuAllocation memory = Allocate(expected.size, nullptr, expected.kind);
         EXPECT_EQ(memory.allocationSize, expected.allocated);
         EXPECT_GE(memory.gpuAddress, expected.first);
         EXPECT_LE(memory.gpuAddress + memory.allocationSize, expected.end);
@@ -68,8 +46,8 @@ TEST_F(GpuMemoryTest, LiesWhereCommandsCanNameIt) {
 }
 
 // Some adapters see memory where the CPU does.
-TEST_F(GpuMemoryTest, MayLieAtItsCpuAddress) {
-    AdapterInfo info = host::DefaultAdapterInfo(Family::Kin9);
+TEST_F(SUITE(GpuMemory), MayLieAtItsCpuAddress) {
+    AdapterInfo info = host::DefaultAdapterInfo(kFamily);
     info.Set(adapter_info::kCpuAddressesForGpu);
     host::Adapter sharing(info);
     host::Device other(sharing);
@@ -84,7 +62,7 @@ TEST_F(GpuMemoryTest, MayLieAtItsCpuAddress) {
     }
 }
 
-TEST_F(GpuMemoryTest, LeavesNothingBehindWhenACallFails) {
+TEST_F(SUITE(GpuMemory), LeavesNothingBehindWhenACallFails) {
     const std::vector<char> data(10000, 'x');
     const host::Holdings before = device.kernel.Held();
     WithEachCallFailing(adapter.kernel, E_OUTOFMEMORY, [&] {
@@ -99,7 +77,7 @@ TEST_F(GpuMemoryTest, LeavesNothingBehindWhenACallFails) {
 
 // --- use -----------------------------------------------------------------------------------------------------------
 
-TEST_F(GpuMemoryTest, LocksWaitForTheGpuOnlyWhereTheyMust) {
+TEST_F(SUITE(GpuMemory), LocksWaitForTheGpuOnlyWhereTheyMust) {
     enum class Use { None, Read, Write };
     struct Case {
         Use use;
@@ -121,7 +99,7 @@ TEST_F(GpuMemoryTest, LocksWaitForTheGpuOnlyWhereTheyMust) {
         for (const Case& expected : kCases) {
             SCOPED_TRACE(testing::Message() << (submitted ? "submitted use " : "use ") << static_cast<int>(expected.use)
                                             << ", lock 0x" << std::hex << static_cast<int>(expected.flags));
-            GpuAllocation memory = Allocate();
+            GpuAllocation memory = Allocate(4096);
             if (expected.use == Use::Write) WriteByGpu(memory, 7);
             if (expected.use == Use::Read) {
                 ReferenceAllocation(core, memory, false);
@@ -138,8 +116,8 @@ TEST_F(GpuMemoryTest, LocksWaitForTheGpuOnlyWhereTheyMust) {
     }
 }
 
-TEST_F(GpuMemoryTest, IsNotReusedWhileTheGpuMayUseIt) {
-    GpuAllocation memory = Allocate();
+TEST_F(SUITE(GpuMemory), IsNotReusedWhileTheGpuMayUseIt) {
+    GpuAllocation memory = Allocate(4096);
     const D3DKMT_HANDLE first = memory.hAllocation;
     EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Write, memory), S_OK);
     WriteByGpu(memory, 1);
@@ -160,12 +138,12 @@ TEST_F(GpuMemoryTest, IsNotReusedWhileTheGpuMayUseIt) {
     EXPECT_EQ(device.kernel.Held(), before) << "nothing was allocated or locked";
 }
 
-TEST_F(GpuMemoryTest, IsNamedWhenItIsShownAndABatchWritesIt) {
+TEST_F(SUITE(GpuMemory), IsNamedWhenItIsShownAndABatchWritesIt) {
     adapter.kernel.KeepSubmissions();
     std::vector<GpuAllocation> shown(20);
     std::vector<D3DKMT_HANDLE> handles, named;
     for (GpuAllocation& one : shown) {
-        one = Allocate();
+        one = Allocate(4096);
         one.isPrimary = true;
         handles.push_back(one.hAllocation);
         EXPECT_EQ(EnsureSpace(core, {}), S_OK);
@@ -179,7 +157,7 @@ TEST_F(GpuMemoryTest, IsNamedWhenItIsShownAndABatchWritesIt) {
 
 // --- release -------------------------------------------------------------------------------------------------------
 
-TEST_F(GpuMemoryTest, OutlivesTheBatchThatWritesIt) {
+TEST_F(SUITE(GpuMemory), OutlivesTheBatchThatWritesIt) {
     for (const MemorySource source : {MemorySource::KernelDriver, MemorySource::SystemMemory}) {
         for (const bool submitted : {false, true}) {
             GpuAllocation memory;
@@ -192,7 +170,7 @@ TEST_F(GpuMemoryTest, OutlivesTheBatchThatWritesIt) {
     }
 }
 
-TEST_F(GpuMemoryTest, WaitsToBeReleasedWithinABudget) {
+TEST_F(SUITE(GpuMemory), WaitsToBeReleasedWithinABudget) {
     constexpr uint64_t kMuch = 60 << 20;
     const size_t before = device.kernel.Held().allocations;
     const auto release = [&](bool inBatch) {
@@ -208,19 +186,19 @@ TEST_F(GpuMemoryTest, WaitsToBeReleasedWithinABudget) {
 
 // --- too little ----------------------------------------------------------------------------------------------------
 
-TEST_F(GpuMemoryTest, ComesFromWhatWaitsToBeReleased) {
-    GpuAllocation released = Allocate();
+TEST_F(SUITE(GpuMemory), ComesFromWhatWaitsToBeReleased) {
+    GpuAllocation released = Allocate(4096);
     WriteByGpu(released, 1);
     DestroyAllocation(released);
     Submit();
     const host::Holdings before = device.kernel.Held();
     adapter.kernel.FailCall(host::KernelCall::Allocate, 1, D3DERR_OUTOFVIDEOMEMORY);
-    EXPECT_TRUE(Allocate());
+    EXPECT_TRUE(Allocate(4096));
     EXPECT_EQ(device.kernel.Held().allocations, before.allocations);
 }
 
-TEST_F(GpuMemoryTest, TakesMemoryFromWhatTheBatchDoesNotUse) {
-    std::array<GpuAllocation, 3> memory = {Allocate(), Allocate(), Allocate()};
+TEST_F(SUITE(GpuMemory), TakesMemoryFromWhatTheBatchDoesNotUse) {
+    std::array<GpuAllocation, 3> memory = {Allocate(4096), Allocate(4096), Allocate(4096)};
     for (GpuAllocation& one : memory) {
         WriteByGpu(one, 1);
         Submit();
@@ -239,17 +217,17 @@ TEST_F(GpuMemoryTest, TakesMemoryFromWhatTheBatchDoesNotUse) {
     EXPECT_EQ(ValueIn(memory[1]), 3u);
 }
 
-TEST_F(GpuMemoryTest, LosesTheDeviceWhenThereIsNoneLeft) {
-    GpuAllocation memory = Allocate();
+TEST_F(SUITE(GpuMemory), LosesTheDeviceWhenThereIsNoneLeft) {
+    GpuAllocation memory = Allocate(4096);
     adapter.kernel.FailCall(host::KernelCall::MakeResident, 1, E_OUTOFMEMORY);
     adapter.kernel.FailCall(host::KernelCall::MakeResident, 2, E_OUTOFMEMORY);
     WriteByGpu(memory, 1);
     EXPECT_THAT(device.TakeErrors(), testing::ElementsAre(D3DDDIERR_DEVICEREMOVED));
 }
 
-TEST_F(GpuMemoryTest, IsOfferedOnceItsBatchIsSubmitted) {
+TEST_F(SUITE(GpuMemory), IsOfferedOnceItsBatchIsSubmitted) {
     constexpr uint8_t kLow = 1;
-    GpuAllocation offered = Allocate(), kept = Allocate();
+    GpuAllocation offered = Allocate(4096), kept = Allocate(4096);
     for (GpuAllocation* memory : {&offered, &kept}) {
         WriteByGpu(*memory, 1);
         EXPECT_EQ(OfferAllocation(core, *memory, kLow, 0), S_OK);
