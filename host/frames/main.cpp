@@ -6,17 +6,18 @@
 
 #include <exception>
 #include <iostream>
+#include <new>
 #include <string>
 
 namespace {
 
-enum ExitCode { kDone = 0, kDriverFailed = 1, kUsage = 2 };
+enum ExitCode { kDone = 0, kFailed = 1, kUsage = 2 };
 
 ExitCode Run(const Options& options) {
     static ExitCode result = kDone;
     host::SetFaultHandler([](const std::string& text) {
         std::cerr << "The driver broke a rule: " << text << "\n";
-        result = kDriverFailed;
+        result = kFailed;
     });
     for (const Family family : options.families) {
         host::Adapter adapter(family);
@@ -37,8 +38,11 @@ int main(int count, char** arguments) {
     } catch (const WrongUsage& error) {
         std::cerr << error.what() << "\n" << HelpText();
         return kUsage;
+    } catch (const std::bad_alloc&) {
+        std::cerr << "There is not enough memory; a smaller --size needs less.\n";
+        return kFailed;
     } catch (const std::exception& error) {
         std::cerr << error.what() << "\n";
-        return kDriverFailed;
+        return kFailed;
     }
 }

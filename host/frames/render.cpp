@@ -19,6 +19,12 @@ void PrintBatches(host::Kernel& kernel, uint32_t frame) {
                   << batch.text;
 }
 
+void CreateFolder(const std::filesystem::path& folder) {
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    if (error) throw std::runtime_error("Can't create the folder " + folder.string() + ": " + error.message());
+}
+
 std::filesystem::path PictureOf(const Options& options, std::string_view family, uint32_t frame) {
     return options.folder / (std::string(family) + "-" + std::to_string(frame + 1) + ".png");
 }
@@ -28,7 +34,7 @@ std::filesystem::path PictureOf(const Options& options, std::string_view family,
 void RenderFrames(host::Adapter& adapter, const Options& options) {
     const std::string_view family = host::NameOf(adapter.kernel.info.RenderCoreFamily());
     const auto [width, height] = options.size;
-    std::filesystem::create_directories(options.folder);
+    CreateFolder(options.folder);
     if (options.printBatches) adapter.kernel.KeepSubmissions();
 
     host::Device device(adapter);
@@ -36,7 +42,8 @@ void RenderFrames(host::Adapter& adapter, const Options& options) {
     const auto target = device.Create(host::RenderTargetView{swapChain.BackBuffer()});
     if (!target.pDrvPrivate) throw std::runtime_error("The driver can't create the buffers for this size.");
 
-    std::cout << "  rendering        " << options.frames << " frames of " << width << " x " << height << std::endl;
+    std::cout << "  rendering        " << options.frames << (options.frames == 1 ? " frame of " : " frames of ")
+              << width << " x " << height << std::endl;
     for (uint32_t frame = 0; frame < options.frames; ++frame) {
         DrawFrame(device, target, options.size, frame, options.frames);
         if (const HRESULT hr = swapChain.Present(); Failed(hr)) throw host::Refused("pfnPresent", hr);

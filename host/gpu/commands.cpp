@@ -27,16 +27,16 @@ constexpr Fields kConstants = {
     {"buffer 0", 3, 31, 5, Offset}, {"buffer 1", 5, 31, 5, Offset},
     {"buffer 2", 7, 31, 5, Offset}, {"buffer 3", 9, 31, 5, Offset}};
 constexpr Fields kGather = {
-    {"valid buffers", 1, 31, 16, Hex}, {"table block", 1, 15, 12}, {"pool offset", 2, 22, 6, Hex}, {"short form", 2, 3},
+    {"valid buffers", 1, 31, 16, Hex}, {"table block", 1, 15, 12}, {"pool offset", 2, 22, 6, InPlace}, {"short form", 2, 3},
     {"entry", 3, 15, 0, Hex}, {"entry", 3, 31, 16, Hex}};
 constexpr Fields kTableEdit = {
     {"cleared blocks", 1, 31, 16, Hex}, {"target", 1, 1, 0}, {"index", 2, 23, 16}, {"surface / 64", 2, 15, 0, Hex}};
 constexpr Fields kTablePointer = {{"table / 32", 1, 15, 5, Hex}};
-constexpr Fields kSamplerPointer = {{"table", 1, 31, 5, Hex}};
+constexpr Fields kSamplerPointer = {{"table", 1, 31, 5, InPlace}};
 constexpr Fields kSpacePartition = {{"start", 1, 31, 25}, {"entry size - 1", 1, 24, 16}, {"entries", 1, 15, 0}};
 constexpr Fields kPushPartition = {{"start", 1, 20, 16}, {"size", 1, 5, 0}};
 constexpr Fields kPool = {
-    {"base", 1, 31, 12, Address}, {"enable", 1, 11}, {"cache control", 1, 6, 0}, {"size", 3, 31, 12, Hex}};
+    {"base", 1, 31, 12, Address}, {"enable", 1, 11}, {"cache control", 1, 6, 0}, {"size", 3, 31, 12, InPlace}};
 
 // --- the commands, in the order of their codes ------------------------------------------------------------------------
 
@@ -71,10 +71,10 @@ constexpr Command kCommands[] = {
          {"dynamic state", 6, 31, 12, Offset}, {"cache", 6, 10, 4}, {"set", 6, 0},
          {"indirect objects", 8, 31, 12, Offset}, {"cache", 8, 10, 4}, {"set", 8, 0},
          {"instructions", 10, 31, 12, Offset}, {"cache", 10, 10, 4}, {"set", 10, 0},
-         {"general size", 12, 31, 12, Hex}, {"set", 12, 0}, {"dynamic size", 13, 31, 12, Hex}, {"set", 13, 0},
-         {"indirect size", 14, 31, 12, Hex}, {"set", 14, 0}, {"instruction size", 15, 31, 12, Hex}, {"set", 15, 0},
-         {"bindless surfaces", 16, 31, 12, Offset}, {"cache", 16, 10, 4}, {"set", 16, 0}, {"size", 18, 31, 12, Hex},
-         {"bindless samplers", 19, 31, 12, Offset}, {"cache", 19, 10, 4}, {"set", 19, 0}, {"size", 21, 31, 12, Hex}}},
+         {"general size", 12, 31, 12, InPlace}, {"set", 12, 0}, {"dynamic size", 13, 31, 12, InPlace}, {"set", 13, 0},
+         {"indirect size", 14, 31, 12, InPlace}, {"set", 14, 0}, {"instruction size", 15, 31, 12, InPlace}, {"set", 15, 0},
+         {"bindless surfaces", 16, 31, 12, Offset}, {"cache", 16, 10, 4}, {"set", 16, 0}, {"size", 18, 31, 12, InPlace},
+         {"bindless samplers", 19, 31, 12, Offset}, {"cache", 19, 10, 4}, {"set", 19, 0}, {"size", 21, 31, 12, InPlace}}},
     {0x6102, "STATE_SIP", 3, 3, kAny, Ignore, {{"routine", 1, Offset}}},
     {0x6104, "GPGPU_CSR_BASE_ADDRESS", 3, 3, kAny, Ignore, {{"address", 1, Address}}},
     {0x680B, "3DSTATE_VF_STATISTICS", 1, 1, k3D, Ignore, {{"on", 0, 0}}},
@@ -115,8 +115,8 @@ constexpr Command kCommands[] = {
         {{"format", 1, 9, 8}, {"cache control", 1, 6, 0}, {"address", 2, Offset}, {"size", 4}}},
     {0x780C, "3DSTATE_VF", 2, 2, k3D, Remember, {{"packing", 0, 9}, {"cut index", 0, 8}, {"", 1, Hex}}},
     {0x780D, "3DSTATE_MULTISAMPLE", 2, 2, k3D, Remember, {{"log2 samples", 1, 3, 1}}},
-    {0x780E, "3DSTATE_CC_STATE_POINTERS", 2, 2, k3D, PointToState, {{"offset", 1, 31, 6, Hex}, {"valid", 1, 0}}},
-    {0x780F, "3DSTATE_SCISSOR_STATE_POINTERS", 2, 2, k3D, PointToState, {{"offset", 1, 31, 5, Hex}}},
+    {0x780E, "3DSTATE_CC_STATE_POINTERS", 2, 2, k3D, PointToState, {{"offset", 1, 31, 6, InPlace}, {"valid", 1, 0}}},
+    {0x780F, "3DSTATE_SCISSOR_STATE_POINTERS", 2, 2, k3D, PointToState, {{"offset", 1, 31, 5, InPlace}}},
     {0x7810, "3DSTATE_VS", 9, 9, k3D, Remember,
         {{"kernel", 1, 31, 6, Offset}, {"single program flow", 3, 31}, {"samplers", 3, 29, 27}, {"entries", 3, 25, 18},
          {"accesses UAV", 3, 12}, {"scratch", 4, 31, 10, Offset}, {"scratch size", 4, 3, 0},
@@ -185,12 +185,12 @@ constexpr Command kCommands[] = {
          {"position offset", 6, 4, 3}, {"32 pixels", 6, 2}, {"16 pixels", 6, 1}, {"8 pixels", 6, 0},
          {"first register 0", 7, 22, 16}, {"1", 7, 14, 8}, {"2", 7, 6, 0},
          {"kernel 1", 8, 31, 6, Offset}, {"kernel 2", 10, 31, 6, Offset}}},
-    {0x7821, "3DSTATE_VIEWPORT_STATE_POINTERS_SF_CLIP", 2, 2, k3D, PointToState, {{"offset", 1, 31, 6, Hex}}},
+    {0x7821, "3DSTATE_VIEWPORT_STATE_POINTERS_SF_CLIP", 2, 2, k3D, PointToState, {{"offset", 1, 31, 6, InPlace}}},
     {0x7822, "3DSTATE_COARSE_PIXEL", 0, 9, k3D, Remember,
         {{"mode", 1, 13, 12}, {"bit 11", 1, 11}, {"value 0", 1, 10, 0}, {"value 1", 1, 26, 16}, {"value 2", 2, 10, 0},
          {"value 3", 2, 26, 16}}},
-    {0x7823, "3DSTATE_VIEWPORT_STATE_POINTERS_CC", 2, 2, k3D, PointToState, {{"offset", 1, 31, 5, Hex}}},
-    {0x7824, "3DSTATE_BLEND_STATE_POINTERS", 2, 2, k3D, PointToState, {{"offset", 1, 31, 6, Hex}, {"valid", 1, 0}}},
+    {0x7823, "3DSTATE_VIEWPORT_STATE_POINTERS_CC", 2, 2, k3D, PointToState, {{"offset", 1, 31, 5, InPlace}}},
+    {0x7824, "3DSTATE_BLEND_STATE_POINTERS", 2, 2, k3D, PointToState, {{"offset", 1, 31, 6, InPlace}, {"valid", 1, 0}}},
     {0x7826, "3DSTATE_BINDING_TABLE_POINTERS_VS", 2, 2, k3D, Remember, kTablePointer},
     {0x7827, "3DSTATE_BINDING_TABLE_POINTERS_HS", 2, 2, k3D, Remember, kTablePointer},
     {0x7828, "3DSTATE_BINDING_TABLE_POINTERS_DS", 2, 2, k3D, Remember, kTablePointer},

@@ -27,6 +27,8 @@ std::string ValueText(const Field& field, uint64_t value, Core core) {
             return std::to_string(value);
         case Show::Signed:
             return std::to_string(static_cast<int32_t>(low));
+        case Show::InPlace:
+            return Hex(low << field.low);
         case Show::Float:
             return Formatted("%g", std::bit_cast<float>(low));
         case Show::Register:
