@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -19,8 +20,16 @@ struct Scene {
     host::Device device{adapter};
     host::SwapChain chain{device, 64, 64};
     D3D10DDI_HRENDERTARGETVIEW view = device.Create(host::RenderTargetView{chain.BackBuffer()});
+    D3D10DDI_HRENDERTARGETVIEW other = device.Create(host::RenderTargetView{
+        device.Create(host::Texture{.width = 96, .height = 96, .bind = D3D10_DDI_BIND_RENDER_TARGET})});
 
     void Clear() { device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, kColor.data(), &kPart, 1); }
+
+    // Targets of other sizes need state of their own.
+    void ClearByTurns() {
+        std::swap(view, other);
+        Clear();
+    }
 
     // Bytes of commands in all batches that the steps lead to.
     template <class Steps>
@@ -45,17 +54,19 @@ void CompareWithCopy(benchmark::State& state, Scene& scene, size_t bytes, Work w
     state.SetBytesProcessed(state.iterations() * bytes);
 }
 
-void Clear(benchmark::State& state, Family family) {
+void Clear(benchmark::State& state, Family family, void (Scene::*clear)()) {
     constexpr size_t kClears = 16;
     Scene scene(family);
-    const size_t one = scene.SubmittedBy([&] { scene.Clear(); });
+    const size_t one = scene.SubmittedBy([&] { (scene.*clear)(); });
     const size_t several = scene.SubmittedBy([&] {
-        for (size_t i = 0; i <= kClears; ++i) scene.Clear();
+        for (size_t i = 0; i <= kClears; ++i) (scene.*clear)();
     });
-    CompareWithCopy(state, scene, (several - one) / kClears, [&] { scene.Clear(); });
+    CompareWithCopy(state, scene, (several - one) / kClears, [&] { (scene.*clear)(); });
 }
-BENCHMARK_CAPTURE(Clear, Kin9, Family::Kin9)->UseManualTime();
-BENCHMARK_CAPTURE(Clear, Kin11, Family::Kin11)->UseManualTime();
+BENCHMARK_CAPTURE(Clear, Kin9, Family::Kin9, &Scene::ClearByTurns)->UseManualTime();
+BENCHMARK_CAPTURE(Clear, Kin11, Family::Kin11, &Scene::ClearByTurns)->UseManualTime();
+BENCHMARK_CAPTURE(Clear, Kin9InARow, Family::Kin9, &Scene::Clear)->UseManualTime();
+BENCHMARK_CAPTURE(Clear, Kin11InARow, Family::Kin11, &Scene::Clear)->UseManualTime();
 
 void ClearAndPresent(benchmark::State& state, Family family) {
     Scene scene(family);

@@ -64,10 +64,10 @@ uint32_t EncodeChannel(ChannelType type, uint32_t bits, float value) {
 }
 
 ClearValue ValueInOwnFormat(const FormatInfo& format, const Color& color) {
-    const bool isInteger = format.type == ChannelType::Uint || format.type == ChannelType::Sint;
-    const ChannelType type = isInteger ? format.type : ChannelType::Float;
+    if (format.type != ChannelType::Uint && format.type != ChannelType::Sint) return std::bit_cast<ClearValue>(color);
     ClearValue value;
-    std::ranges::transform(color, value.begin(), [&](float channel) { return EncodeChannel(type, 32, channel); });
+    std::ranges::transform(color, value.begin(),
+                           [&](float channel) { return EncodeChannel(format.type, 32, channel); });
     return value;
 }
 

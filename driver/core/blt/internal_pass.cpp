@@ -3,7 +3,6 @@
 #include "driver/core/cmdbuf/commands/bindings.h"
 #include "driver/core/cmdbuf/commands/state_pointers.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
-#include "driver/core/draw/call_recorder.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/state/records/blend.h"
 #include "driver/core/state/records/viewport.h"
@@ -72,16 +71,6 @@ constexpr StateMask kReplacedState = MaskOf({
 
 }  // namespace
 
-HRESULT BeginInternalPass(Device& device, const SpaceNeed& need) {
-    ReplayRecordedCalls(device);
-    if (const HRESULT hr = EnsureSpace(device, need); Failed(hr)) return hr;
-    ReturnTo3DPipeline(device);
-    return S_OK;
-}
-
-InternalPass::InternalPass(Device& device, const PassDescription& description)
-    : device_(device), description_(description) {}
-
 InternalPass::~InternalPass() {
     if (stateBatch_ == 0 || Failed(EnsureSpace(device_, {.commands = kDrawBytes}))) return;
     EmitBarrier(device_, description_.closing);
@@ -91,12 +80,6 @@ InternalPass::~InternalPass() {
     device_.marks.stateDirty |= kReplacedState;
     device_.marks.bindingTableDirty |= MaskOf(Stage::Pixel);
     device_.marks.cbRangesDirty |= kAllGraphicsStages;
-}
-
-void InternalPass::SetRectangles(std::span<const PassRectangle> rectangles) {
-    assert(rectangles.size() <= kMostRectangles);
-    rectangles_ = rectangles;
-    verticesBatch_ = 0;
 }
 
 HRESULT InternalPass::Draw(std::span<const PassSurface> surfaces, uint32_t instances) {

@@ -11,6 +11,7 @@
 #include "driver/core/blt/pass_commands.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"
+#include "driver/core/draw/call_recorder.h"
 #include "driver/core/resources/views.h"
 #include "driver/core/state/records/sampler.h"
 #include "driver/core/state/records/surface_state.h"
@@ -64,13 +65,17 @@ public:
     static constexpr uint32_t kMostRectangles = 64;
     static constexpr uint32_t kMostSurfaces = 8;
 
-    InternalPass(Device& device, const PassDescription& description);
+    InternalPass(Device& device, const PassDescription& description) : device_(device), description_(description) {}
     ~InternalPass();
     InternalPass(const InternalPass&) = delete;
     InternalPass& operator=(const InternalPass&) = delete;
 
     // What each draw from here on draws. The rectangles stay the caller's.
-    void SetRectangles(std::span<const PassRectangle> rectangles);
+    void SetRectangles(std::span<const PassRectangle> rectangles) {
+        assert(rectangles.size() <= kMostRectangles);
+        rectangles_ = rectangles;
+        verticesBatch_ = 0;
+    }
 
     // The first surface is the target. Makes room, and begins anew after a flush. A failure is reported already, and
     // ends the pass.
@@ -97,6 +102,11 @@ private:
 
 // The start of all that the driver writes between the application's draws: recorded work first, then room, and the 3D
 // pipeline. What is needed includes kPipelineSwitchBytes. A failure is reported already.
-HRESULT BeginInternalPass(Device& device, const SpaceNeed& need);
+inline HRESULT BeginInternalPass(Device& device, const SpaceNeed& need) {
+    ReplayRecordedCalls(device);
+    if (const HRESULT hr = EnsureSpace(device, need); Failed(hr)) return hr;
+    ReturnTo3DPipeline(device);
+    return S_OK;
+}
 
 }  // namespace CORE

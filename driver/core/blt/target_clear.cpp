@@ -161,10 +161,14 @@ void DDI_CALL ClearView(D3D10DDI_HDEVICE hDevice, UINT viewType, void* hView, co
         case D3D10DDI_HT_RENDERTARGETVIEW:
             if (auto* const view = ObjectIn<RenderTargetView>(hView))
                 ClearTarget(device, *view, ColorFrom(pColor), rectangles);
-            break;
-        default:
-            WriteSwTagEvent(device, DriverEvent::ClearUnsupported);
+            return;
+        case D3D11_1DDI_HT_VIDEODECODEROUTPUTVIEW:
+        case D3D11_1DDI_HT_VIDEOPROCESSORINPUTVIEW:
+        case D3D11_1DDI_HT_VIDEOPROCESSOROUTPUTVIEW:
+            if (!device.video.device.clearView) break;
+            return device.video.device.clearView(hDevice, viewType, hView, pColor, pRects, numRects);
     }
+    WriteSwTagEvent(device, DriverEvent::ClearUnsupported);
 }
 
 }  // namespace CORE

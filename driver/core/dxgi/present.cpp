@@ -91,6 +91,7 @@ HRESULT DDI_CALL Present1(DXGI_DDI_ARG_PRESENT1* arguments) {
 }
 
 HRESULT DDI_CALL CheckPresentDurationSupport(DXGI_DDI_ARG_CHECKPRESENTDURATIONSUPPORT* arguments) {
+    if (!arguments) return S_OK;
     PresentDurationQuery query{.vidPnTargetId = arguments->VidPnTargetId,
                                .desiredDuration = arguments->DesiredPresentDuration};
     Device& device = DeviceFrom(arguments->hDevice);
