@@ -1,9 +1,7 @@
-#include "tests/device_test.h"
+// Resources as they are created: their contents, what lies beside them, and what is refused.
+#include "tests/resource_contents.h"
 
-#include <algorithm>
 #include <array>
-#include <numeric>
-#include <vector>
 
 namespace {
 
@@ -20,106 +18,35 @@ constexpr UINT kShown = D3D10_DDI_BIND_PRESENT;
 class Resources : public DeviceTest {};
 ON_BOTH_FAMILIES(Resources);
 
+// Other bytes for every subresource.
 struct Contents {
-    uint32_t rowBytes;
-    uint32_t rows;
-    std::vector<uint8_t> bytes;  // of all depth slices
-};
-
-// Different bytes in every place of every subresource.
-std::vector<Contents> ContentsFor(const Texture& texture, uint32_t elementBytes, uint32_t block) {
-    std::vector<Contents> all;
-    for (UINT slice = 0; slice < texture.slices; ++slice)
-        for (UINT mip = 0; mip < texture.mips; ++mip) {
-            const auto elements = [&](UINT texels, uint32_t size) {
-                return (std::max(texels >> mip, 1u) + size - 1) / size;
-            };
-            Contents contents{elements(texture.width, block) * elementBytes, elements(texture.height, block), {}};
-            contents.bytes.resize(contents.rowBytes * contents.rows * elements(texture.depth, 1));
-            std::iota(contents.bytes.begin(), contents.bytes.end(), static_cast<uint8_t>(all.size() * 37));
-            all.push_back(std::move(contents));
+    explicit Contents(const TextureCase& test) {
+        for (UINT i = 0; i < test.texture.mips * test.texture.slices; ++i) {
+            const Rows rows = test.RowsOf(i);
+            bytes.push_back(Pattern(rows.Size(), i));
+            records.push_back({bytes.back().data(), rows.bytes, rows.SliceBytes()});
         }
-    return all;
-}
+    }
 
-std::vector<D3D10_DDIARG_SUBRESOURCE_UP> RecordsOf(const std::vector<Contents>& all) {
+    std::vector<Bytes> bytes;
     std::vector<D3D10_DDIARG_SUBRESOURCE_UP> records;
-    for (const Contents& one : all) records.push_back({one.bytes.data(), one.rowBytes, one.rowBytes * one.rows});
-    return records;
-}
-
-const struct {
-    const char* name;
-    Texture texture;
-    uint32_t elementBytes;
-    uint32_t block = 1;
-} kTextures[] = {
-    {"1D array with mips",
-     {.width = 37,
-      .format = DXGI_FORMAT_R32G32_FLOAT,
-      .bind = kSampled,
-      .mips = 6,
-      .slices = 3,
-      .dimension = D3D10DDIRESOURCE_TEXTURE1D},
-     8},
-    {"2D", {.width = 64, .height = 48, .bind = kSampled}, 4},
-    {"2D array with mips, immutable",
-     {.width = 50, .height = 70, .bind = kSampled, .usage = D3D10_DDI_USAGE_IMMUTABLE, .mips = 7, .slices = 3},
-     4},
-    {"dynamic",
-     {.width = 33, .height = 9, .format = DXGI_FORMAT_R8_UNORM, .bind = kSampled, .usage = D3D10_DDI_USAGE_DYNAMIC},
-     1},
-    {"staging, with mips",
-     {.width = 20, .height = 30, .format = DXGI_FORMAT_R16G16B16A16_FLOAT, .usage = D3D10_DDI_USAGE_STAGING, .mips = 5},
-     8},
-    {"volume with mips",
-     {.width = 20,
-      .height = 18,
-      .depth = 9,
-      .format = DXGI_FORMAT_R16_UNORM,
-      .bind = kSampled,
-      .mips = 4,
-      .dimension = D3D10DDIRESOURCE_TEXTURE3D},
-     2},
-    {"staging volume",
-     {.width = 7,
-      .height = 5,
-      .depth = 4,
-      .usage = D3D10_DDI_USAGE_STAGING,
-      .mips = 2,
-      .dimension = D3D10DDIRESOURCE_TEXTURE3D},
-     4},
-    {"cubes",
-     {.width = 16, .height = 16, .bind = kSampled, .mips = 5, .slices = 12, .dimension = D3D10DDIRESOURCE_TEXTURECUBE},
-     4},
-    {"target", {.width = 100, .height = 60, .bind = kTarget | kSampled, .mips = 3, .slices = 2}, 4},
-    {"elements of 12 bytes", {.width = 33, .height = 20, .format = DXGI_FORMAT_R32G32B32_FLOAT, .bind = kSampled}, 12},
-    {"blocks", {.width = 60, .height = 36, .format = DXGI_FORMAT_BC1_UNORM, .bind = kSampled, .mips = 6}, 8, 4},
-    {"large blocks", {.width = 20, .height = 12, .format = DXGI_FORMAT_BC7_UNORM, .bind = kSampled, .mips = 5}, 16, 4},
-    {"depth", {.width = 70, .height = 40, .format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth}, 4},
-    {"1D depth",
-     {.width = 70, .format = DXGI_FORMAT_D16_UNORM, .bind = kDepth, .dimension = D3D10DDIRESOURCE_TEXTURE1D},
-     2},
 };
 
 TEST_P(Resources, TexturesHoldWhatTheyWereCreatedWith) {
-    for (const auto& [name, texture, elementBytes, block] : kTextures) {
-        SCOPED_TRACE(name);
-        const auto contents = ContentsFor(texture, elementBytes, block);
-        const D3D10DDI_HRESOURCE resource = device.Create(texture, RecordsOf(contents));
+    for (const TextureCase& test : TexturesOfEveryKind()) {
+        SCOPED_TRACE(test.name);
+        const Contents contents(test);
+        const D3D10DDI_HRESOURCE resource = device.Create(test.texture, contents.records);
         ASSERT_THAT(device.TakeErrors(), IsEmpty());
-        for (size_t i = 0; i < contents.size(); ++i) {
-            const UINT mip = i % texture.mips;
-            const size_t sliceBytes = contents[i].rowBytes * contents[i].rows;
-            for (size_t z = 0; z * sliceBytes < contents[i].bytes.size(); ++z) {
-                const auto* expected = &contents[i].bytes[z * sliceBytes];
-                ASSERT_EQ(device.Contents<uint8_t>(resource, mip, i / texture.mips + z),
-                          std::vector(expected, expected + sliceBytes))
-                    << "subresource " << i << ", depth slice " << z;
-            }
+        for (UINT i = 0; i < contents.bytes.size(); ++i) {
+            Bytes found;
+            for (UINT z = 0; z < test.RowsOf(i).slices; ++z)
+                found =
+                    Joined(found, device.Contents<uint8_t>(resource, i % test.texture.mips, i / test.texture.mips + z));
+            ASSERT_EQ(found, contents.bytes[i]) << "subresource " << i;
         }
         device.Destroy(resource);
-        device.Destroy(device.Create(texture));
+        device.Destroy(device.Create(test.texture));
     }
 }
 
@@ -138,11 +65,10 @@ TEST_P(Resources, BuffersHoldWhatTheyWereCreatedWith) {
     };
     for (const Buffer& buffer : kBuffers) {
         SCOPED_TRACE(buffer.size);
-        std::vector<uint8_t> contents(buffer.size);
-        std::iota(contents.begin(), contents.end(), uint8_t{1});
+        const Bytes contents = Pattern(buffer.size, 1);
         const D3D10DDI_HRESOURCE resource = device.Create(buffer, contents.data());
         ASSERT_THAT(device.TakeErrors(), IsEmpty());
-        std::vector<uint8_t> memory = device.Contents<uint8_t>(resource);
+        Bytes memory = device.Contents<uint8_t>(resource);
         memory.resize(buffer.size);  // there may be room for more
         EXPECT_EQ(memory, contents);
     }
@@ -150,7 +76,7 @@ TEST_P(Resources, BuffersHoldWhatTheyWereCreatedWith) {
 
 TEST_P(Resources, StreamOutputStartsWithZerosToDraw) {
     const Buffer buffer{.size = 64, .bind = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_STREAM_OUTPUT};
-    const std::vector<uint8_t> old(buffer.size, 0xAB);
+    const Bytes old(buffer.size, 0xAB);
     device.Destroy(device.Create(buffer, old.data()));
     EXPECT_THAT(device.Contents<uint8_t>(device.Create(buffer)), testing::Each(0));
 }
@@ -216,8 +142,7 @@ TEST_P(Resources, FailuresLeaveNothingBehind) {
     };
     for (const Texture& texture : kDifficult)
         WithEachCallFailing(adapter.kernel, E_OUTOFMEMORY, [&] {
-            const auto contents = ContentsFor(texture, 4, 1);
-            const auto resource = device.Create(texture, RecordsOf(contents));
+            const auto resource = device.Create(texture, Contents({"", texture}).records);
             const auto errors = device.TakeErrors();
             EXPECT_EQ(errors, std::vector<HRESULT>(resource.pDrvPrivate ? 0 : 1, E_OUTOFMEMORY));
             if (resource.pDrvPrivate) device.Destroy(resource);

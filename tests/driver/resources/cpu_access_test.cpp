@@ -1,0 +1,175 @@
+// Maps and updates as an application sees them.
+#include "tests/resource_contents.h"
+
+#include <array>
+
+namespace {
+
+using host::Buffer;
+using host::Texture;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr UINT kSampled = D3D10_DDI_BIND_SHADER_RESOURCE;
+constexpr UINT kVertices = D3D10_DDI_BIND_VERTEX_BUFFER;
+constexpr UINT kConstants = D3D10_DDI_BIND_CONSTANT_BUFFER;
+constexpr UINT kTarget = D3D10_DDI_BIND_RENDER_TARGET;
+constexpr UINT kDefault = D3D10_DDI_USAGE_DEFAULT;
+constexpr UINT kStaging = D3D10_DDI_USAGE_STAGING;
+constexpr auto k3D = D3D10DDIRESOURCE_TEXTURE3D;
+
+class CpuAccess : public DeviceTest {
+protected:
+    CpuAccess() { adapter.kernel.SetGpuPace(host::Pace::Late); }
+};
+ON_BOTH_FAMILIES(CpuAccess);
+
+// --- maps ----------------------------------------------------------------------------------------------------------
+
+// Staging textures lie in rows, others are tiled.
+TEST_P(CpuAccess, MapsKeepWhatIsWritten) {
+    for (const UINT usage : {kStaging, kDefault}) {
+        for (TextureCase test : TexturesOfEveryKind()) {
+            SCOPED_TRACE(testing::Message() << test.name << (usage == kStaging ? ", as staging" : ""));
+            test.texture.usage = usage;
+            if (usage == kStaging) test.texture.bind = 0;
+            const auto resource = device.Create(test.texture);
+            ASSERT_TRUE(resource.pDrvPrivate);
+            const UINT count = test.texture.mips * test.texture.slices;
+            const auto contentsOf = [&](UINT subresource) {
+                return Pattern(test.RowsOf(subresource).Size(), subresource);
+            };
+            for (UINT i = 0; i < count; ++i)
+                WriteMapped(device, resource, D3D10_DDI_MAP_WRITE, test.RowsOf(i), contentsOf(i), i);
+            for (UINT i = 0; i < count; ++i)
+                EXPECT_EQ(ReadMapped(device, resource, test.RowsOf(i), i), contentsOf(i)) << "subresource " << i;
+        }
+    }
+}
+
+// They lie in two surfaces, and there is nothing beside an 8-byte element's stencil.
+TEST_P(CpuAccess, MapsShowDepthAndStencilInOneElement) {
+    for (const auto& [format, elementBytes, used] :
+         {std::tuple{DXGI_FORMAT_R24G8_TYPELESS, 4u, 4u}, {DXGI_FORMAT_R32G8X24_TYPELESS, 8u, 5u}}) {
+        const Rows rows{33 * elementBytes, 12};
+        Bytes contents = Pattern(rows.Size(), 1);
+        for (size_t i = 0; i < contents.size(); ++i)
+            if (i % elementBytes >= used) contents[i] = 0;
+        const auto resource = device.Create(
+            Texture{.width = 33, .height = 12, .format = format, .bind = D3D10_DDI_BIND_DEPTH_STENCIL, .slices = 2});
+        WriteMapped(device, resource, D3D10_DDI_MAP_WRITE, rows, contents, 1);
+        EXPECT_EQ(ReadMapped(device, resource, rows, 1), contents);
+    }
+}
+
+TEST_P(CpuAccess, SmallMipsOfVolumesHaveNoGaps) {
+    const auto resource =
+        device.Create(Texture{.width = 12, .height = 10, .depth = 8, .usage = kStaging, .mips = 3, .dimension = k3D});
+    constexpr Rows kRows{6 * 4, 5, 4};
+    Bytes contents = Pattern(kRows.Size(), 1);
+    WriteMapped(device, resource, D3D10_DDI_MAP_WRITE, kRows, contents, 1);
+
+    auto mapped = device.Map(resource, D3D10_DDI_MAP_WRITE, 1);
+    EXPECT_EQ(mapped.RowPitch, kRows.bytes);
+    EXPECT_EQ(mapped.DepthPitch, kRows.SliceBytes());
+    static_cast<uint8_t*>(mapped.pData)[100] = contents[100] = 7;
+    device.Unmap(resource, 1);
+    mapped = device.Map(resource, D3D10_DDI_MAP_READ, 1);
+    std::memset(mapped.pData, 0, kRows.Size());
+    device.Unmap(resource, 1);
+    EXPECT_EQ(ReadMapped(device, resource, kRows, 1), contents);
+}
+
+// Also where the CPU has to give the memory back after every use.
+TEST_P(CpuAccess, SeveralSubresourcesAreMappedAtOnce) {
+    AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+    info.Set(adapter_info::kNeverKeepMapped);
+    host::Adapter strict(info);
+    host::Device other(strict);
+    for (const auto& [bind, usage] : {std::pair{0u, kStaging}, {kSampled, kDefault}}) {
+        const auto resource = other.Create(
+            Texture{.width = 16, .height = 16, .depth = 8, .bind = bind, .usage = usage, .mips = 3, .dimension = k3D});
+        const auto first = other.Map(resource, D3D10_DDI_MAP_WRITE, 1);
+        const auto second = other.Map(resource, D3D10_DDI_MAP_WRITE, 2);
+        *static_cast<uint32_t*>(first.pData) = 1;
+        other.Unmap(resource, 1);
+        *static_cast<uint32_t*>(second.pData) = 2;
+        other.Unmap(resource, 2);
+        for (const UINT mip : {1u, 2u}) EXPECT_EQ(other.Contents(resource, mip)[0], mip);
+    }
+}
+
+// --- what the GPU does before --------------------------------------------------------------------------------------
+
+TEST_P(CpuAccess, MapsShowWhatTheGpuHasYetToDo) {
+    constexpr std::array<FLOAT, 4> kRed = {1, 0, 0, 1};
+    const auto resource = device.Create(Texture{.bind = kTarget});
+    device.ClearRenderTargetView(device.Create(host::RenderTargetView{resource}), kRed.data());
+    EXPECT_THAT(ReadMapped(device, resource, {4}), ElementsAre(0xFF, 0, 0, 0xFF));
+}
+
+TEST_P(CpuAccess, UpdatesComeAfterAClearThatWasPutOff) {
+    constexpr std::array<FLOAT, 4> kOne = {1, 1, 1, 1};
+    const Bytes contents = Pattern(64, 1);
+    const auto buffer = device.Create(Buffer{.size = 64, .bind = kVertices | kTarget});
+    const auto view =
+        device.Create(host::RenderTargetView{.resource = buffer, .format = DXGI_FORMAT_R32_FLOAT, .count = 16});
+    device.ClearRenderTargetView(view, kOne.data());
+    device.Update(buffer, contents.data());
+    EXPECT_EQ(ReadMapped(device, buffer, {64}), contents);
+}
+
+// --- refusals and failures -----------------------------------------------------------------------------------------
+
+TEST_P(CpuAccess, ImpossibleUpdatesChangeNothing) {
+    const Bytes contents = Pattern(8 * 8 * 4, 1), other = Pattern(1024, 2);
+    const auto errorOf = [&](D3D10DDI_HRESOURCE resource, const void* source, const D3D10_DDI_BOX& box,
+                             UINT subresource = 0) {
+        device.Update(resource, source, 32, 0, subresource, &box);
+        const auto errors = device.TakeErrors();
+        EXPECT_LE(errors.size(), 1u);
+        return errors.empty() ? S_OK : errors[0];
+    };
+    for (const UINT bind : {kConstants, kVertices, kSampled}) {
+        const auto buffer = device.Create(Buffer{.size = 64, .bind = bind}, contents.data());
+        EXPECT_EQ(errorOf(buffer, other.data(), {8, 0, 0, 8, 1, 1}), S_OK) << "nothing to write";
+        EXPECT_EQ(errorOf(buffer, nullptr, {0, 0, 0, 64, 1, 1}), kErrNullArgument);
+        for (const D3D10_DDI_BOX& outside : {D3D10_DDI_BOX{60, 0, 0, 68, 1, 1}, {-4, 0, 0, 8, 1, 1}})
+            EXPECT_EQ(errorOf(buffer, other.data(), outside), E_INVALIDARG);
+        EXPECT_EQ(ReadMapped(device, buffer, {64}), Bytes(contents.begin(), contents.begin() + 64));
+    }
+    const D3D10_DDIARG_SUBRESOURCE_UP initial{contents.data(), 32, 0};
+    const auto texture = device.Create(Texture{.width = 8, .height = 8, .bind = kSampled}, {&initial, 1});
+    EXPECT_EQ(errorOf(texture, nullptr, {0, 0, 0, 8, 8, 1}), kErrNullArgument);
+    EXPECT_EQ(errorOf(texture, other.data(), {0, 0, 0, 8, 8, 1}, 7), E_INVALIDARG);
+    for (const D3D10_DDI_BOX& outside :
+         {D3D10_DDI_BOX{0, 0, 0, 9, 8, 1}, {0, 0, 0, 8, 9, 1}, {0, 0, 0, 8, 8, 2}, {-1, 0, 0, 8, 8, 1}})
+        EXPECT_EQ(errorOf(texture, other.data(), outside), E_INVALIDARG);
+    EXPECT_EQ(device.Contents<uint8_t>(texture), contents);
+}
+
+TEST_P(CpuAccess, FailuresAreReportedOnceAndLeaveTheContents) {
+    constexpr Rows kRows{20 * 4, 18, 9};
+    const Bytes before = Pattern(kRows.Size(), 1), after = Pattern(kRows.Size(), 2);
+    const D3D10_DDIARG_SUBRESOURCE_UP initial{before.data(), kRows.bytes, kRows.SliceBytes()};
+    const auto tryWithEachCallFailing = [&](auto write) {
+        for (uint32_t nth = 1, left = 0; left == 0; ++nth) {
+            SCOPED_TRACE(testing::Message() << "call " << nth << " fails");
+            const auto resource = device.Create(
+                Texture{.width = 20, .height = 18, .depth = 9, .bind = kSampled, .dimension = k3D}, {&initial, 1});
+            adapter.kernel.FailAnyCall(nth, E_FAIL);
+            write(resource);
+            left = adapter.kernel.CancelFailures();
+            const size_t errors = device.TakeErrors().size();
+            EXPECT_LE(errors, 1u);
+            EXPECT_EQ(ReadMapped(device, resource, kRows), errors ? before : after);
+            device.Destroy(resource);
+        }
+    };
+    tryWithEachCallFailing(
+        [&](D3D10DDI_HRESOURCE resource) { device.Update(resource, after.data(), kRows.bytes, kRows.SliceBytes()); });
+    tryWithEachCallFailing(
+        [&](D3D10DDI_HRESOURCE resource) { WriteMapped(device, resource, D3D10_DDI_MAP_WRITE, kRows, after); });
+}
+
+}  // namespace
