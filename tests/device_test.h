@@ -16,9 +16,17 @@
 #include <array>
 #include <string>
 #include <string_view>
+#include <vector>
 
 inline void PrintTo(Family family, std::ostream* out) {
     *out << host::NameOf(family);
+}
+
+// The family's adapter, with more features.
+inline AdapterInfo InfoWith(Family family, const std::vector<AdapterBit>& features) {
+    AdapterInfo info = host::DefaultAdapterInfo(family);
+    for (const AdapterBit feature : features) info.Set(feature);
+    return info;
 }
 
 // Sets a switch of the driver for every adapter that opens while this lives.

@@ -1,30 +1,11 @@
-// What resources hold: textures of every kind, bytes to fill them with, and the way to their rows through maps.
+// What resources hold: textures of every kind, and the way to their rows through maps.
 #pragma once
 
+#include "tests/bytes.h"
 #include "tests/device_test.h"
 
-#include <algorithm>
 #include <cstring>
 #include <vector>
-
-using Bytes = std::vector<uint8_t>;
-
-// Different in every place, and for every seed.
-inline Bytes Pattern(size_t size, uint32_t seed) {
-    Bytes bytes(size);
-    std::ranges::generate(bytes, [value = seed * 2654435761u + 1]() mutable {
-        value = value * 1664525 + 1013904223;
-        return static_cast<uint8_t>(value >> 24);
-    });
-    return bytes;
-}
-
-template <class... Ranges>
-Bytes Joined(const Ranges&... ranges) {
-    Bytes all;
-    (all.insert(all.end(), ranges.begin(), ranges.end()), ...);
-    return all;
-}
 
 // --- rows ----------------------------------------------------------------------------------------------------------
 
@@ -47,17 +28,18 @@ void ForEachRow(const D3D10DDI_MAPPED_SUBRESOURCE& mapped, const Rows& rows, Cop
 }
 
 // Nothing when the driver doesn't map it.
-inline Bytes ReadMapped(host::Device& device, D3D10DDI_HRESOURCE resource, const Rows& rows, UINT subresource = 0) {
+inline ByteVector ReadMapped(host::Device& device, D3D10DDI_HRESOURCE resource, const Rows& rows,
+                             UINT subresource = 0) {
     const auto mapped = device.Map(resource, D3D10_DDI_MAP_READ, subresource);
     if (!mapped.pData) return {};
-    Bytes contents(rows.Size());
+    ByteVector contents(rows.Size());
     ForEachRow(mapped, rows, [&](uint8_t* row, size_t at) { std::memcpy(&contents[at], row, rows.bytes); });
     device.Unmap(resource, subresource);
     return contents;
 }
 
 inline void WriteMapped(host::Device& device, D3D10DDI_HRESOURCE resource, D3D10_DDI_MAP type, const Rows& rows,
-                        const Bytes& contents, UINT subresource = 0) {
+                        const ByteVector& contents, UINT subresource = 0) {
     const auto mapped = device.Map(resource, type, subresource);
     if (!mapped.pData) return;
     ForEachRow(mapped, rows, [&](uint8_t* row, size_t at) { std::memcpy(row, &contents[at], rows.bytes); });

@@ -1,5 +1,7 @@
 #include "driver/common/copy.h"
 
+#include "tests/bytes.h"
+
 #include <gtest/gtest.h>
 
 #include <cstddef>
@@ -15,11 +17,10 @@ TEST(Copies, WriteExactlyTheirBytesWhereverTheyLie) {
     sizes.insert(sizes.end(), {1000, kPastTheCaches, kPastTheCaches + 33});
     for (const auto copy : {FastMemCopy, StreamingCopy}) {
         for (const uint32_t size : sizes) {
-            std::vector<uint8_t> from(size);
-            std::iota(from.begin(), from.end(), 1);
+            const ByteVector from = Pattern(size, 1);
             for (uint32_t before = 0; before < 16; before += size < 1000 ? 1 : 5) {
                 constexpr uint8_t kUntouched = 0xEE;
-                std::vector<uint8_t> expected(before + size + 16, kUntouched), to = expected;
+                ByteVector expected(before + size + 16, kUntouched), to = expected;
                 std::copy(from.begin(), from.end(), expected.begin() + before);
                 copy(to.data() + before, from.data(), size);
                 ASSERT_EQ(to, expected) << size << " bytes at " << before;

@@ -12,15 +12,15 @@ namespace {
 using namespace std::chrono_literals;
 using ShaderCache::CommandQueue;
 
-class Commands : public testing::Test {
+class CacheCommands : public testing::Test {
 protected:
-    Commands() { platform::FreezeClock(); }
-    ~Commands() override { platform::ReleaseClock(); }
+    CacheCommands() { platform::FreezeClock(); }
+    ~CacheCommands() override { platform::ReleaseClock(); }
 
     std::unique_ptr<CommandQueue> queue = std::make_unique<CommandQueue>();
 };
 
-TEST_F(Commands, AFullQueueAndAFailingCommandAnswerFalse) {
+TEST_F(CacheCommands, AFullQueueAndAFailingCommandAnswerFalse) {
     std::promise<void> gate;
     auto first = queue->Add([open = gate.get_future().share()] { return open.wait(), true; });
     auto failing = queue->Add([]() -> bool { throw std::runtime_error("no"); });
@@ -32,7 +32,7 @@ TEST_F(Commands, AFullQueueAndAFailingCommandAnswerFalse) {
     EXPECT_FALSE(failing.get());
 }
 
-TEST_F(Commands, TheThreadEndsWhenIdleAndComesBack) {
+TEST_F(CacheCommands, TheThreadEndsWhenIdleAndComesBack) {
     uint32_t thread = 0;
     const auto run = [&] { return queue->Add([&] { return thread = platform::ThreadId(), true; }).get(); };
     ASSERT_TRUE(run());
@@ -44,7 +44,7 @@ TEST_F(Commands, TheThreadEndsWhenIdleAndComesBack) {
     }
 }
 
-TEST_F(Commands, ShutdownTakesItsTimeAndNoMore) {
+TEST_F(CacheCommands, ShutdownTakesItsTimeAndNoMore) {
     std::vector<std::future<bool>> results;
     while (results.size() < 1000) {
         results.push_back(queue->Add([] {

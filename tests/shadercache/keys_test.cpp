@@ -45,7 +45,7 @@ TEST(Keys, ADeviceHasOneTextAndSevenBytes) {
     EXPECT_LT(device, (ShaderCache::DeviceIdentifier{0, 0, {1, 2, 0}}));
 }
 
-TEST(Buffer, OwnsWhatItHoldsAndReturnsWhatItAdopted) {
+TEST(ShaderBuffer, OwnsWhatItHoldsAndReturnsWhatItAdopted) {
     char given[] = "abcd";
     int returned = 0;
     {

@@ -30,8 +30,7 @@ const Kind kKinds[] = {
 };
 
 AdapterInfo InfoOf(const Kind& kind) {
-    AdapterInfo info = host::DefaultAdapterInfo(kFamily);
-    for (const AdapterBit bit : kind.bits) info.Set(bit);
+    AdapterInfo info = InfoWith(kFamily, kind.bits);
     if (kind.productFamily) info.Set(adapter_info::kProductFamily, kind.productFamily);
     return info;
 }

@@ -1,4 +1,4 @@
-// GPU memory from inside a device: where it lies, who may use it when, and what happens when there is too little.
+// GPU memory from sharing.core a device: where it lies, who may use it when, and what happens when there is too little.
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/memory/offers.h"
@@ -47,17 +47,14 @@ TEST_F(SUITE(GpuMemory), LiesWhereCommandsCanNameIt) {
 
 // Some adapters see memory where the CPU does.
 TEST_F(SUITE(GpuMemory), MayLieAtItsCpuAddress) {
-    AdapterInfo info = host::DefaultAdapterInfo(kFamily);
-    info.Set(adapter_info::kCpuAddressesForGpu);
-    host::Adapter sharing(info);
-    host::Device other(sharing);
-    Device& inside = DeviceFrom(other.tables.hDevice);
+    OpenedDevice sharing(InfoWith(kFamily, {adapter_info::kCpuAddressesForGpu}));
     for (const MemorySource source : {MemorySource::KernelDriver, MemorySource::SystemMemory}) {
         GpuAllocation memory;
-        ASSERT_EQ(CreateInternalAllocation(inside, AllocationKind::ShaderKernel, 4096, memory, nullptr, source), S_OK);
+        ASSERT_EQ(CreateInternalAllocation(sharing.core, AllocationKind::ShaderKernel, 4096, memory, nullptr, source),
+                  S_OK);
         EXPECT_EQ(AddressOf(memory), reinterpret_cast<uintptr_t>(memory.cpuAddress));
-        EmitImmediateWrite(inside, memory, 8, 5);
-        EXPECT_EQ(LockAllocationForCpu(inside, LockFlags::Read, memory), S_OK);
+        EmitImmediateWrite(sharing.core, memory, 8, 5);
+        EXPECT_EQ(LockAllocationForCpu(sharing.core, LockFlags::Read, memory), S_OK);
         EXPECT_EQ(memory.cpuAddress[8], std::byte{5});
     }
 }

@@ -34,7 +34,7 @@ protected:
     }
 
     // All that the GPU has read so far, in order.
-    Bytes Seen() { return ReadMapped(device, seen, {std::exchange(seenBytes, 0)}); }
+    ByteVector Seen() { return ReadMapped(device, seen, {std::exchange(seenBytes, 0)}); }
 
     static constexpr UINT kSeenSize = 1 << 20;
     const D3D10DDI_HRESOURCE seen = device.Create(host::Buffer{.size = kSeenSize, .usage = D3D10_DDI_USAGE_STAGING});

@@ -17,7 +17,7 @@ constexpr auto kNoOverwrite = D3D10_DDI_MAP_WRITE_NOOVERWRITE;
 
 class SUITE(DynamicBuffers) : public BusyResourceTest {
 protected:
-    void Write(D3D10DDI_HRESOURCE buffer, D3D10_DDI_MAP type, const Bytes& bytes, uint32_t at = 0) {
+    void Write(D3D10DDI_HRESOURCE buffer, D3D10_DDI_MAP type, const ByteVector& bytes, uint32_t at = 0) {
         const auto mapped = device.Map(buffer, type);
         ASSERT_TRUE(mapped.pData);
         std::ranges::copy(bytes, static_cast<uint8_t*>(mapped.pData) + at);
@@ -30,9 +30,9 @@ TEST_F(SUITE(DynamicBuffers), KeepWhatTheGpuReadsWhenTheyAreDiscarded) {
     for (const UINT bind : {kConstants, kVertices, kIndices | kSampled, kSampled}) {
         SCOPED_TRACE(testing::Message() << "bound as " << bind);
         const auto buffer = device.Create(Buffer{.size = kSize, .bind = bind, .usage = kDynamic});
-        Bytes expected;
+        ByteVector expected;
         for (uint32_t draw = 0; draw < kDraws; ++draw) {
-            const Bytes contents = Pattern(kSize, draw);
+            const ByteVector contents = Pattern(kSize, draw);
             Write(buffer, kDiscard, contents);
             ReadByGpu(buffer, kSize);
             expected = Joined(expected, contents);
@@ -46,7 +46,7 @@ TEST_F(SUITE(DynamicBuffers), TakeAdditionsToTheirNewestContents) {
     for (const UINT bind : {kConstants, kVertices, kSampled}) {
         SCOPED_TRACE(testing::Message() << "bound as " << bind);
         const auto buffer = device.Create(Buffer{.size = 256, .bind = bind, .usage = kDynamic});
-        const Bytes first = Pattern(128, 1), second = Pattern(128, 2), third = Pattern(128, 3);
+        const ByteVector first = Pattern(128, 1), second = Pattern(128, 2), third = Pattern(128, 3);
         Write(buffer, kNoOverwrite, first);
         ReadByGpu(buffer, 128);
         Write(buffer, kNoOverwrite, second, 128);
@@ -60,9 +60,7 @@ TEST_F(SUITE(DynamicBuffers), TakeAdditionsToTheirNewestContents) {
 
 // Some adapters read constants ahead, so that even additions would disturb them.
 TEST_F(SUITE(DynamicBuffers), MoveBusyConstantsWhereTheAdapterWantsIt) {
-    AdapterInfo info = host::DefaultAdapterInfo(kFamily);
-    info.Set(adapter_info::kMoveBusyConstants);
-    OpenedDevice moving(info);
+    OpenedDevice moving(InfoWith(kFamily, {adapter_info::kMoveBusyConstants}));
     const auto buffer = moving.device.Create(Buffer{.size = 64, .bind = kConstants, .usage = kDynamic});
     const auto map = [&] { return static_cast<uint32_t*>(moving.device.Map(buffer, kNoOverwrite).pData); };
     uint32_t* const first = map();
@@ -84,9 +82,9 @@ TEST_F(SUITE(DynamicBuffers), ShowRecordedDispatchesTheContentsOfTheirTime) {
     constexpr uint32_t kDispatches = 200;  // more than the ring has slots
     const auto buffer = device.Create(Buffer{.size = 64, .bind = kConstants, .usage = kDynamic});
     core.recorder = std::make_unique<CallRecorder>();
-    Bytes expected;
+    ByteVector expected;
     for (uint32_t i = 0; i < kDispatches; ++i) {
-        const Bytes contents = Pattern(4, i);
+        const ByteVector contents = Pattern(4, i);
         Write(buffer, kDiscard, contents);
         if (i % 10 == 0) core.recorder->BeginGroup();
         RecordOrRun<RecordedRead>(core, seen, i * 4, buffer);
@@ -97,7 +95,7 @@ TEST_F(SUITE(DynamicBuffers), ShowRecordedDispatchesTheContentsOfTheirTime) {
 }
 
 TEST_F(SUITE(DynamicBuffers), KeepTheirContentsWhenAMapFails) {
-    const Bytes contents = Pattern(3000, 1);
+    const ByteVector contents = Pattern(3000, 1);
     for (const UINT bind : {kConstants, kSampled}) {
         const auto buffer = device.Create(Buffer{.size = 3000, .bind = bind, .usage = kDynamic});
         Write(buffer, kDiscard, contents);
@@ -158,9 +156,9 @@ TEST_F(SUITE(DynamicBuffers), HaveRingsThatGrowForABusyTimeAndShrinkAfterIt) {
     const auto buffer = device.Create(Buffer{.size = kSize, .bind = kVertices, .usage = kDynamic});
     const DiscardRing& ring = ResourceFrom(buffer)->ring;
     const auto run = [&](uint32_t batches, uint32_t draws) {
-        Bytes expected;
+        ByteVector expected;
         for (uint32_t draw = 0; draw < batches * draws; ++draw) {
-            const Bytes contents = Pattern(kSize, draw);
+            const ByteVector contents = Pattern(kSize, draw);
             Write(buffer, kDiscard, contents);
             ReadByGpu(buffer, 4);
             expected.insert(expected.end(), contents.begin(), contents.begin() + 4);

@@ -12,9 +12,9 @@ TEST_F(SUITE(Maps), LeaveAloneWhatTheGpuReadsOfADiscardedTexture) {
     constexpr Rows kRows{70 * 4, 40};
     const auto texture = device.Create(host::Texture{
         .width = 70, .height = 40, .bind = D3D10_DDI_BIND_SHADER_RESOURCE, .usage = D3D10_DDI_USAGE_DYNAMIC});
-    Bytes expected;
+    ByteVector expected;
     for (uint32_t i = 0; i < 10; ++i) {
-        const Bytes contents = Pattern(kRows.Size(), i);
+        const ByteVector contents = Pattern(kRows.Size(), i);
         WriteMapped(device, texture, D3D10_DDI_MAP_WRITE_DISCARD, kRows, contents);
         ReadByGpu(texture, 4);
         expected.insert(expected.end(), contents.begin(), contents.begin() + 4);

@@ -31,7 +31,7 @@ TEST_F(SUITE(Updates), ReachOnlyWhatTheGpuReadsLater) {
     };
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.name);
-        Bytes contents = Pattern(kSize, 1), expected;
+        ByteVector contents = Pattern(kSize, 1), expected;
         const auto buffer = device.Create(Buffer{.size = kSize, .bind = test.bind, .misc = test.misc}, contents.data());
         const auto read = [&] {
             ReadByGpu(buffer, kSize);
@@ -39,7 +39,7 @@ TEST_F(SUITE(Updates), ReachOnlyWhatTheGpuReadsLater) {
         };
         read();
         for (int i = 0; i < 20; ++i) {
-            const Bytes part = Pattern(500, i), whole = Pattern(kSize, i + 50);
+            const ByteVector part = Pattern(500, i), whole = Pattern(kSize, i + 50);
             const D3D10_DDI_BOX box{i * 100, 0, 0, i * 100 + 500, 1, 1};
             device.Update(buffer, part.data(), 0, 0, 0, &box);
             std::ranges::copy(part, contents.begin() + box.left);
@@ -56,8 +56,8 @@ TEST_F(SUITE(Updates), ReachOnlyWhatTheGpuReadsLater) {
 TEST_F(SUITE(Updates), ArriveWholeWhenTheyAreLarge) {
     constexpr uint32_t kSize = 5 << 19, kAt = 100'000;
     for (const UINT bind : {kVertices, kSampled}) {
-        Bytes contents = Pattern(kSize, 1);
-        const Bytes part = Pattern(kSize - 2 * kAt, 2);
+        ByteVector contents = Pattern(kSize, 1);
+        const ByteVector part = Pattern(kSize - 2 * kAt, 2);
         const auto buffer = device.Create(Buffer{.size = kSize, .bind = bind}, contents.data());
         const D3D10_DDI_BOX box{kAt, 0, 0, kSize - kAt, 1, 1};
         ReadByGpu(buffer, 4);
@@ -70,7 +70,7 @@ TEST_F(SUITE(Updates), ArriveWholeWhenTheyAreLarge) {
 // The application promises that nobody reads what it adds, or that it needs nothing of the old contents.
 TEST_F(SUITE(Updates), ObeyTheirCopyFlags) {
     for (const UINT bind : {kConstants, kVertices}) {
-        const Bytes first = Pattern(64, 1), second = Pattern(64, 2);
+        const ByteVector first = Pattern(64, 1), second = Pattern(64, 2);
         const auto buffer = device.Create(Buffer{.size = 128, .bind = bind}, Joined(first, first).data());
         const D3D10_DDI_BOX upper{64, 0, 0, 128, 1, 1};
         ReadByGpu(buffer, 64);
@@ -98,8 +98,8 @@ D3D10_DDI_BOX PartOf(const TextureCase& test, const D3D10_DDI_BOX& all) {
 }
 
 // Puts the rows of a box into the place that they have among the rows of the whole subresource.
-void Insert(const TextureCase& test, const D3D10_DDI_BOX& all, const D3D10_DDI_BOX& box, const Bytes& part,
-            Bytes& whole) {
+void Insert(const TextureCase& test, const D3D10_DDI_BOX& all, const D3D10_DDI_BOX& box, const ByteVector& part,
+            ByteVector& whole) {
     const Rows rows = test.RowsOf(all), partRows = test.RowsOf(box);
     const size_t x = box.left / test.blockWidth * test.elementBytes;
     for (size_t row = 0; row < partRows.count * partRows.slices; ++row) {
@@ -120,19 +120,19 @@ TEST_F(SUITE(Updates), WriteTheirBoxAndNothingElse) {
             const auto resource = device.Create(test.texture);
             const UINT mip = test.texture.mips / 2, slice = test.texture.slices - 1;
             const D3D10_DDI_BOX all = test.BoxOf(mip), part = PartOf(test, all);
-            Bytes expected(test.RowsOf(all).Size());
+            ByteVector expected(test.RowsOf(all).Size());
             for (const D3D10_DDI_BOX& box : {all, part}) {
                 const Rows rows = test.RowsOf(box);
                 const UINT rowPitch = rows.bytes + kPadding, slicePitch = rowPitch * rows.count + kPadding;
-                const Bytes contents = Pattern(rows.Size(), box.left);
-                Bytes padded(slicePitch * rows.slices);
+                const ByteVector contents = Pattern(rows.Size(), box.left);
+                ByteVector padded(slicePitch * rows.slices);
                 ForEachRow({padded.data(), rowPitch, slicePitch}, rows,
                            [&](uint8_t* row, size_t at) { std::memcpy(row, &contents[at], rows.bytes); });
                 if (isBusy) ReadByGpu(resource, 4);
                 device.Update(resource, padded.data(), rowPitch, slicePitch, slice * test.texture.mips + mip, &box);
                 Insert(test, all, box, contents, expected);
             }
-            Bytes found;
+            ByteVector found;
             for (INT z = 0; z < all.back; ++z)
                 found = Joined(found, device.Contents<uint8_t>(resource, mip, slice + z));
             EXPECT_EQ(found, expected);
@@ -144,8 +144,8 @@ TEST_F(SUITE(Updates), ReachEveryPlane) {
     constexpr UINT kWidth = 24, kHeight = 10;
     constexpr Rows kRows{kWidth, kHeight * 3 / 2};
     constexpr D3D10_DDI_BOX kPart{4, 2, 0, 12, 8, 1};
-    Bytes contents = Pattern(kRows.Size(), 1);
-    const Bytes part = Pattern(8 * 9, 2);
+    ByteVector contents = Pattern(kRows.Size(), 1);
+    const ByteVector part = Pattern(8 * 9, 2);
     const D3D10_DDIARG_SUBRESOURCE_UP initial{contents.data(), kWidth, 0};
     const host::Texture texture{.width = kWidth, .height = kHeight, .format = DXGI_FORMAT_NV12, .bind = kSampled};
     const auto resource = device.Create(texture, {&initial, 1});

@@ -3,6 +3,7 @@
 
 #include "driver/core/resources/views.h"
 #include "host/gpu/surface.h"
+#include "tests/bytes.h"
 #include "tests/host/gpu/gpu_fixture.h"
 
 namespace CORE {
@@ -39,11 +40,11 @@ public:
     }
 
     // Row by row without gaps. Mips and slices count from the view's first ones.
-    std::vector<std::byte> Texels(uint32_t mip = 0, uint32_t slice = 0) {
+    ByteVector Texels(uint32_t mip = 0, uint32_t slice = 0) {
         const host::SurfaceShape& shape = surface.shape;
         const host::PlacedMip placed = host::Place(shape, firstMip + mip, surface.firstSlice + slice);
-        const std::byte* const memory = memory_.From(surface.address).data();
-        std::vector<std::byte> texels;
+        const auto* const memory = reinterpret_cast<const uint8_t*>(memory_.From(surface.address).data());
+        ByteVector texels;
         for (uint32_t y = 0; y < host::MipHeight(shape, firstMip + mip); ++y) {
             const uint32_t rowBytes = host::MipWidth(shape, firstMip + mip) * shape.elementBytes;
             placed.Row(y).ForEachRun(0, rowBytes, [&](uint64_t offset, uint32_t, uint32_t count) {

@@ -1,8 +1,6 @@
 #include "tests/core/core_test.h"
 #include "tests/core/resources/seen_through.h"
 
-#include <random>
-
 namespace CORE {
 namespace {
 
@@ -27,13 +25,7 @@ protected:
     }
 
 private:
-    static constexpr size_t kNoiseBytes = 1 << 20;
-
-    const std::vector<uint8_t> noise_ = [] {
-        std::vector<uint8_t> bytes(kNoiseBytes);
-        std::ranges::generate(bytes, std::independent_bits_engine<std::minstd_rand, 8, unsigned>());
-        return bytes;
-    }();
+    const ByteVector noise_ = Pattern(1 << 20, 1);
 };
 
 struct SampledCase {
@@ -116,7 +108,7 @@ TEST_F(SUITE(Views), ShowShadersTheTexelsOfTheirPart) {
                                     : std::max(test.texture.slices - test.view.first, test.texture.depth >> inResource);
             for (UINT slice = 0; slice < slices; ++slice)
                 EXPECT_EQ(seen.Texels(mip, slice),
-                          device.Contents<std::byte>(test.view.resource, inResource, test.view.first + slice));
+                          device.Contents<uint8_t>(test.view.resource, inResource, test.view.first + slice));
         }
     }
 }
@@ -125,13 +117,12 @@ TEST_F(SUITE(Views), ShowShadersTheTexelsOfTheirPart) {
 
 TEST_F(SUITE(Views), ShowStencilFromItsOwnSurface) {
     constexpr UINT kSize = 12;
-    std::vector<uint32_t> packed(kSize * kSize);
-    std::ranges::generate(packed, [depth = 0u]() mutable { return depth += 0x01020304; });
-    std::vector<std::byte> stencil;
-    for (const uint32_t texel : packed) stencil.push_back(std::byte(texel >> 24));
+    const ByteVector packed = Pattern(kSize * kSize * 4, 1);
+    ByteVector stencil;
+    for (size_t texel = 0; texel < packed.size(); texel += 4) stencil.push_back(packed[texel + 3]);
 
     const host::Texture texture{.width = kSize, .height = kSize, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth};
-    const D3D10_DDIARG_SUBRESOURCE_UP contents{packed.data(), kSize * sizeof(uint32_t), 0};
+    const D3D10_DDIARG_SUBRESOURCE_UP contents{packed.data(), kSize * 4, 0};
     const auto view = device.Create(host::ShaderResourceView{.resource = device.Create(texture, {&contents, 1}),
                                                              .format = DXGI_FORMAT_X24_TYPELESS_G8_UINT});
     EXPECT_EQ(SeenThrough(view).Texels(), stencil);
@@ -139,9 +130,7 @@ TEST_F(SUITE(Views), ShowStencilFromItsOwnSurface) {
 
 TEST_F(SUITE(Views), ShowEachPlaneInItsFormat) {
     constexpr UINT kWidth = 24, kHeight = 10;
-    std::vector<std::byte> planes(kWidth * kHeight * 3 / 2);
-    std::ranges::generate(planes, [byte = 0]() mutable { return std::byte(byte += 7); });
-
+    const ByteVector planes = Pattern(kWidth * kHeight * 3 / 2, 1);
     const host::Texture texture{.width = kWidth, .height = kHeight, .format = DXGI_FORMAT_NV12, .bind = kSampled};
     const D3D10_DDIARG_SUBRESOURCE_UP contents{planes.data(), kWidth, 0};
     host::ShaderResourceView view{.resource = device.Create(texture, {&contents, 1}), .format = DXGI_FORMAT_R8_UNORM};
@@ -149,9 +138,7 @@ TEST_F(SUITE(Views), ShowEachPlaneInItsFormat) {
     view.format = DXGI_FORMAT_R8G8_UNORM;
     const auto chroma = device.Create(view);
 
-    std::vector<std::byte> seen = SeenThrough(luma).Texels();
-    std::ranges::copy(SeenThrough(chroma).Texels(), std::back_inserter(seen));
-    EXPECT_EQ(seen, planes);
+    EXPECT_EQ(Joined(SeenThrough(luma).Texels(), SeenThrough(chroma).Texels()), planes);
 }
 
 // --- views that are written ----------------------------------------------------------------------------------------
@@ -183,7 +170,7 @@ TEST_F(SUITE(Views), LetTheGpuWriteTheirPart) {
             const UINT count = test.count ? test.count : 1;
             EXPECT_EQ(seen.surface.sliceCount, count);
             for (UINT slice = 0; slice < count; ++slice)
-                EXPECT_EQ(seen.Texels(0, slice), device.Contents<std::byte>(resource, test.mip, test.first + slice));
+                EXPECT_EQ(seen.Texels(0, slice), device.Contents<uint8_t>(resource, test.mip, test.first + slice));
         };
         check(device.Create(host::RenderTargetView{resource, {}, test.mip, 0, test.first, test.count}));
         check(device.Create(host::UnorderedAccessView{resource, {}, test.mip, 0, test.first, test.count}));
@@ -255,8 +242,7 @@ const BufferCase kBufferCases[] = {
 };
 
 TEST_F(SUITE(Views), ShowElementsOfBuffers) {
-    std::vector<std::byte> contents(256);
-    std::ranges::generate(contents, [byte = 0]() mutable { return std::byte(byte += 3); });
+    const ByteVector contents = Pattern(256, 1);
     for (BufferCase test : kBufferCases) {
         SCOPED_TRACE(test.name);
         test.buffer.bind = kSampled | kAccessed;

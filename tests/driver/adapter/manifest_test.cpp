@@ -1,6 +1,7 @@
 // Tracing tools know the driver's events by the manifest that its file carries.
 #include "driver/adapter/tracing.h"
 #include "host/runtime/driver_module.h"
+#include "tests/driver/event_providers.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -29,19 +30,18 @@ std::string Between(const std::string& text, const std::string& before, const st
 }
 
 TEST(Manifest, DescribesWhatTheDriverWrites) {
-    constexpr platform::Guid kDriver = {0xAD367E62, 0x97EF, 0x4B20, {0x82, 0x35, 0xE8, 0xAB, 0x49, 0xDB, 0x0C, 0x23}};
     constexpr uint64_t kChannelKeyword = uint64_t{1} << 63;
     const std::map<std::string, uint8_t> levels = {{"win:Critical", 1}, {"win:Error", 2}};
     const std::map<std::string, size_t> sizes = {
         {"win:UInt8", 1}, {"win:UInt16", 2}, {"win:UInt32", 4}, {"win:HexInt32", 4}, {"win:UInt64", 8}};
 
     platform::TakeRecordedEvents();
-    platform::EnableProvider(kDriver, 0, ~uint64_t{0});
+    platform::EnableProvider(kDriverEvents, 0, ~uint64_t{0});
     const DriverProviderUse use;
     Trace(kDeviceErrorEvent, 0, 0);
     Trace(kResidencyFailureEvent, 0, 0, 0, 0, 0);
     Trace(kGeneralErrorEvent, 0, 0);
-    platform::DisableProvider(kDriver);
+    platform::DisableProvider(kDriverEvents);
 
     const std::string manifest = ManifestInTheDriver();
     const auto number = [&](const std::string& element, const std::string& name, const std::string& attribute) {

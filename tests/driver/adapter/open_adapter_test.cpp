@@ -1,7 +1,7 @@
 #include "companions/surface_layout.h"
 #include "platform/process.h"
-#include "platform/tracing.h"
 #include "tests/device_test.h"
+#include "tests/driver/event_providers.h"
 
 #include <filesystem>
 #include <thread>
@@ -121,13 +121,12 @@ TEST_P(OpenAdapter, TakesTheLayoutLibraryFromKnownPlacesOnly) {
 
 // Both cores serve one process, and sessions may ask for the adapters' objects while these come and go.
 TEST(OpenAdapters, ServeBothFamiliesAtOnceWhileSessionsListen) {
-    constexpr platform::Guid kTracker = {0xA688EE40, 0xD8D9, 0x4736, {0xB6, 0xF9, 0x6B, 0x74, 0x93, 0x5B, 0xA3, 0xB1}};
     std::atomic<bool> done = false;
     std::thread session([&] {
         while (!done) {
-            platform::EnableProvider(kTracker, 0, ~uint64_t{0});
-            platform::CaptureProviderState(kTracker);
-            platform::DisableProvider(kTracker);
+            platform::EnableProvider(kTrackedObjects, 0, ~uint64_t{0});
+            platform::CaptureProviderState(kTrackedObjects);
+            platform::DisableProvider(kTrackedObjects);
         }
     });
     const auto deviceSize = [](const host::Adapter& adapter) {

@@ -25,10 +25,10 @@ constexpr TableLengths kTableLengths[] = {{0xB0020, 168, 21}, {0xB0022, 170, 22}
                                           {0xB0027, 176, 22}, {0xB0028, 176, 22}, {0xB0029, 176, 22},
                                           {0xB002A, 176, 22}, {0xB002B, 176, 22}, {0xB002C, 176, 22}};
 
-class Creation : public AdapterTest {};
-ON_BOTH_FAMILIES(Creation);
+class DeviceCreation : public AdapterTest {};
+ON_BOTH_FAMILIES(DeviceCreation);
 
-TEST_P(Creation, WorksAtEveryInterfaceVersionAndAlignment) {
+TEST_P(DeviceCreation, WorksAtEveryInterfaceVersionAndAlignment) {
     adapter.kernel.KeepSubmissions();
     std::vector<uint32_t> offered;
     for (const host::InterfaceVersion& version : adapter.Versions()) offered.push_back(version.interface);
@@ -57,7 +57,7 @@ TEST_P(Creation, WorksAtEveryInterfaceVersionAndAlignment) {
 }
 
 // Each of them changes what a batch begins or ends with.
-TEST_P(Creation, WorksWithEveryFeatureOfAnAdapter) {
+TEST_P(DeviceCreation, WorksWithEveryFeatureOfAnAdapter) {
     using namespace adapter_info;
     constexpr AdapterBit kFeatures[] = {
         kBindingTablePoolRequired, kHardwareBindingTables, kGatherPool,        kSecondNullSurface,
@@ -79,7 +79,7 @@ TEST_P(Creation, WorksWithEveryFeatureOfAnAdapter) {
     }
 }
 
-TEST_P(Creation, RefusesOtherInterfaceVersions) {
+TEST_P(DeviceCreation, RefusesOtherInterfaceVersions) {
     const auto create = [&](uint32_t interface) {
         return host::ResultOf([&] { host::Device(adapter, {.interface = interface}); });
     };
@@ -87,7 +87,7 @@ TEST_P(Creation, RefusesOtherInterfaceVersions) {
     EXPECT_EQ(create(0xB0021), E_FAIL);
 }
 
-TEST_P(Creation, LeavesNothingBehindWhenACallFails) {
+TEST_P(DeviceCreation, LeavesNothingBehindWhenACallFails) {
     WithEachCallFailing(adapter.kernel, E_OUTOFMEMORY, [&] {
         try {
             host::Device device(adapter);
@@ -99,7 +99,7 @@ TEST_P(Creation, LeavesNothingBehindWhenACallFails) {
 }
 
 // Without a tool, which once attached stays so: hence a test of its own for both families.
-TEST(CreationWithAFolder, OpensTheCacheOfTheAdapterAndApplication) {
+TEST(DeviceCreationWithAFolder, OpensTheCacheOfTheAdapterAndApplication) {
     constexpr char16_t kFolder[] = u"C:\\me\\LocalLow\\Kalvo\\ShaderCache";
     const TestDrive drive;
     platform::CreateFolder(u"C:\\me\\Local");
@@ -128,7 +128,7 @@ TEST(CreationWithAFolder, OpensTheCacheOfTheAdapterAndApplication) {
 }
 
 // What the control panel has set for an application goes to the kernel driver, which may refuse the device for it.
-TEST_P(Creation, TellsTheKernelDriverOfASetting) {
+TEST_P(DeviceCreation, TellsTheKernelDriverOfASetting) {
     constexpr char kKey[] = R"(Software\Kalvo\Display\tovxcui\3D)";
     platform::SetExecutablePath("/games/game.exe");
     platform::SetRegistryValue(platform::Hive::LocalMachine, kKey, "globalN", std::array<uint32_t, 3>{1, 0, 0});

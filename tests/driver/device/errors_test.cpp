@@ -1,7 +1,6 @@
 // Errors reach the runtime once, and a device whose GPU is gone answers as it should.
 #include "tests/device_test.h"
-
-#include "platform/tracing.h"
+#include "tests/driver/event_providers.h"
 
 #include <algorithm>
 #include <cstring>
@@ -28,12 +27,11 @@ TEST_P(Errors, OfAFlushAreReportedOnceAndTheDeviceGoesOn) {
 }
 
 TEST_P(Errors, AreTracedWithTheirOrigin) {
-    constexpr platform::Guid kProvider = {0xAD367E62, 0x97EF, 0x4B20, {0x82, 0x35, 0xE8, 0xAB, 0x49, 0xDB, 0x0C, 0x23}};
-    platform::EnableProvider(kProvider, 4, UINT64_MAX);
+    platform::EnableProvider(kDriverEvents, 4, UINT64_MAX);
     platform::TakeRecordedEvents();
     adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
     device.Flush(0, 0);
-    platform::DisableProvider(kProvider);
+    platform::DisableProvider(kDriverEvents);
 
     EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
     const auto events = platform::TakeRecordedEvents();

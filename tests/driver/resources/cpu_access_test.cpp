@@ -52,7 +52,7 @@ TEST_P(CpuAccess, MapsShowDepthAndStencilInOneElement) {
     for (const auto& [format, elementBytes, used] :
          {std::tuple{DXGI_FORMAT_R24G8_TYPELESS, 4u, 4u}, {DXGI_FORMAT_R32G8X24_TYPELESS, 8u, 5u}}) {
         const Rows rows{33 * elementBytes, 12};
-        Bytes contents = Pattern(rows.Size(), 1);
+        ByteVector contents = Pattern(rows.Size(), 1);
         for (size_t i = 0; i < contents.size(); ++i)
             if (i % elementBytes >= used) contents[i] = 0;
         const auto resource = device.Create(
@@ -66,7 +66,7 @@ TEST_P(CpuAccess, SmallMipsOfVolumesHaveNoGaps) {
     const auto resource =
         device.Create(Texture{.width = 12, .height = 10, .depth = 8, .usage = kStaging, .mips = 3, .dimension = k3D});
     constexpr Rows kRows{6 * 4, 5, 4};
-    Bytes contents = Pattern(kRows.Size(), 1);
+    ByteVector contents = Pattern(kRows.Size(), 1);
     WriteMapped(device, resource, D3D10_DDI_MAP_WRITE, kRows, contents, 1);
 
     auto mapped = device.Map(resource, D3D10_DDI_MAP_WRITE, 1);
@@ -82,9 +82,7 @@ TEST_P(CpuAccess, SmallMipsOfVolumesHaveNoGaps) {
 
 // Also where the CPU has to give the memory back after every use.
 TEST_P(CpuAccess, SeveralSubresourcesAreMappedAtOnce) {
-    AdapterInfo info = host::DefaultAdapterInfo(GetParam());
-    info.Set(adapter_info::kNeverKeepMapped);
-    host::Adapter strict(info);
+    host::Adapter strict(InfoWith(GetParam(), {adapter_info::kNeverKeepMapped}));
     host::Device other(strict);
     for (const auto& [bind, usage] : {std::pair{0u, kStaging}, {kSampled, kDefault}}) {
         const auto resource = other.Create(
@@ -110,7 +108,7 @@ TEST_P(CpuAccess, MapsShowWhatTheGpuHasYetToDo) {
 
 TEST_P(CpuAccess, UpdatesComeAfterAClearThatWasPutOff) {
     constexpr std::array<FLOAT, 4> kOne = {1, 1, 1, 1};
-    const Bytes contents = Pattern(64, 1);
+    const ByteVector contents = Pattern(64, 1);
     const auto buffer = device.Create(Buffer{.size = 64, .bind = kVertices | kTarget});
     const auto view =
         device.Create(host::RenderTargetView{.resource = buffer, .format = DXGI_FORMAT_R32_FLOAT, .count = 16});
@@ -122,7 +120,7 @@ TEST_P(CpuAccess, UpdatesComeAfterAClearThatWasPutOff) {
 // --- refusals and failures -----------------------------------------------------------------------------------------
 
 TEST_P(CpuAccess, ImpossibleUpdatesChangeNothing) {
-    const Bytes contents = Pattern(8 * 8 * 4, 1), other = Pattern(1024, 2);
+    const ByteVector contents = Pattern(8 * 8 * 4, 1), other = Pattern(1024, 2);
     const auto errorOf = [&](D3D10DDI_HRESOURCE resource, const void* source, const D3D10_DDI_BOX& box,
                              UINT subresource = 0) {
         device.Update(resource, source, 32, 0, subresource, &box);
@@ -136,7 +134,7 @@ TEST_P(CpuAccess, ImpossibleUpdatesChangeNothing) {
         EXPECT_EQ(errorOf(buffer, nullptr, {0, 0, 0, 64, 1, 1}), kErrNullArgument);
         for (const D3D10_DDI_BOX& outside : {D3D10_DDI_BOX{60, 0, 0, 68, 1, 1}, {-4, 0, 0, 8, 1, 1}})
             EXPECT_EQ(errorOf(buffer, other.data(), outside), E_INVALIDARG);
-        EXPECT_EQ(ReadMapped(device, buffer, {64}), Bytes(contents.begin(), contents.begin() + 64));
+        EXPECT_EQ(ReadMapped(device, buffer, {64}), ByteVector(contents.begin(), contents.begin() + 64));
     }
     const D3D10_DDIARG_SUBRESOURCE_UP initial{contents.data(), 32, 0};
     const auto texture = device.Create(Texture{.width = 8, .height = 8, .bind = kSampled}, {&initial, 1});
@@ -150,7 +148,7 @@ TEST_P(CpuAccess, ImpossibleUpdatesChangeNothing) {
 
 TEST_P(CpuAccess, FailuresAreReportedOnceAndLeaveTheContents) {
     constexpr Rows kRows{20 * 4, 18, 9};
-    const Bytes before = Pattern(kRows.Size(), 1), after = Pattern(kRows.Size(), 2);
+    const ByteVector before = Pattern(kRows.Size(), 1), after = Pattern(kRows.Size(), 2);
     const D3D10_DDIARG_SUBRESOURCE_UP initial{before.data(), kRows.bytes, kRows.SliceBytes()};
     const auto tryWithEachCallFailing = [&](auto write) {
         for (uint32_t nth = 1, left = 0; left == 0; ++nth) {

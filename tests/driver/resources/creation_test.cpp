@@ -28,7 +28,7 @@ struct Contents {
         }
     }
 
-    std::vector<Bytes> bytes;
+    std::vector<ByteVector> bytes;
     std::vector<D3D10_DDIARG_SUBRESOURCE_UP> records;
 };
 
@@ -39,7 +39,7 @@ TEST_P(Resources, TexturesHoldWhatTheyWereCreatedWith) {
         const D3D10DDI_HRESOURCE resource = device.Create(test.texture, contents.records);
         ASSERT_THAT(device.TakeErrors(), IsEmpty());
         for (UINT i = 0; i < contents.bytes.size(); ++i) {
-            Bytes found;
+            ByteVector found;
             for (UINT z = 0; z < test.RowsOf(i).slices; ++z)
                 found =
                     Joined(found, device.Contents<uint8_t>(resource, i % test.texture.mips, i / test.texture.mips + z));
@@ -65,10 +65,10 @@ TEST_P(Resources, BuffersHoldWhatTheyWereCreatedWith) {
     };
     for (const Buffer& buffer : kBuffers) {
         SCOPED_TRACE(buffer.size);
-        const Bytes contents = Pattern(buffer.size, 1);
+        const ByteVector contents = Pattern(buffer.size, 1);
         const D3D10DDI_HRESOURCE resource = device.Create(buffer, contents.data());
         ASSERT_THAT(device.TakeErrors(), IsEmpty());
-        Bytes memory = device.Contents<uint8_t>(resource);
+        ByteVector memory = device.Contents<uint8_t>(resource);
         memory.resize(buffer.size);  // there may be room for more
         EXPECT_EQ(memory, contents);
     }
@@ -76,7 +76,7 @@ TEST_P(Resources, BuffersHoldWhatTheyWereCreatedWith) {
 
 TEST_P(Resources, StreamOutputStartsWithZerosToDraw) {
     const Buffer buffer{.size = 64, .bind = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_STREAM_OUTPUT};
-    const Bytes old(buffer.size, 0xAB);
+    const ByteVector old(buffer.size, 0xAB);
     device.Destroy(device.Create(buffer, old.data()));
     EXPECT_THAT(device.Contents<uint8_t>(device.Create(buffer)), testing::Each(0));
 }
@@ -184,7 +184,7 @@ protected:
 };
 ON_BOTH_FAMILIES(ImpossibleResources);
 
-TEST_P(ImpossibleResources, ImpossibleResourcesAreRefused) {
+TEST_P(ImpossibleResources, AreRefused) {
     const struct {
         const char* name;
         Texture texture;

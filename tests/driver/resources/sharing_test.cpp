@@ -1,5 +1,4 @@
-#include "driver/adapter/settings.h"
-#include "platform/registry.h"
+// Resources that several devices use, and the auxiliary surfaces that go with them.
 #include "tests/device_test.h"
 
 #include <array>
@@ -74,11 +73,7 @@ TEST_P(SharedResources, ForeignDataIsRefused) {
 // --- switches ------------------------------------------------------------------------------------------------------
 
 struct AuxiliarySwitches {
-    AuxiliarySwitches() {
-        for (const char* name : {"RenderCompression", "HierarchicalDepth"})
-            platform::SetRegistryValue(platform::Hive::LocalMachine, kSwitchesKey, name, std::vector<uint32_t>{1});
-    }
-    ~AuxiliarySwitches() { platform::ClearRegistry(); }
+    SwitchedOn compression{"RenderCompression"}, hierarchies{"HierarchicalDepth"};
 };
 
 class CompressedResources : AuxiliarySwitches, public SharedResources {};

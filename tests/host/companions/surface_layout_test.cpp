@@ -1,9 +1,9 @@
+#include "tests/bytes.h"
 #include "tests/host/companions/layout_library.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <numeric>
 #include <string>
 #include <vector>
 
@@ -93,16 +93,14 @@ TEST_F(SurfaceLayoutTest, EverySubresourceKeepsItsBytes) {
         std::vector<std::byte> memory(layout->SurfaceSize());
         const auto subresources = Subresources(*layout);
         const auto contents = [](size_t index, const LayoutRectangle& r) {
-            std::vector<uint8_t> bytes(size_t{r.rowBytes} * r.rows);
-            for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<uint8_t>((i * 31 + index * 7) % 251);
-            return bytes;
+            return Pattern(size_t{r.rowBytes} * r.rows, index);
         };
         for (size_t i = 0; i < subresources.size(); ++i)
             ASSERT_TRUE(client_->WriteRows(*layout, memory.data(), subresources[i], contents(i, subresources[i]).data(),
                                            subresources[i].rowBytes));
         for (size_t i = 0; i < subresources.size(); ++i) {
             const LayoutRectangle& r = subresources[i];
-            std::vector<uint8_t> read(size_t{r.rowBytes} * r.rows);
+            ByteVector read(size_t{r.rowBytes} * r.rows);
             ASSERT_TRUE(client_->ReadRows(*layout, memory.data(), r, read.data(), r.rowBytes));
             ASSERT_EQ(read, contents(i, r)) << "mip " << r.mip << " slice " << r.slice << " plane " << r.plane;
         }
@@ -115,13 +113,12 @@ TEST_F(SurfaceLayoutTest, LinearRowsLieWhereThePlaceSays) {
         ASSERT_TRUE(layout);
         if (!layout->IsLinear()) continue;
         SCOPED_TRACE(surface.name);
-        std::vector<uint8_t> memory(layout->SurfaceSize());
-        for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = static_cast<uint8_t>(i * 2654435761u >> 24);
+        const ByteVector memory = Pattern(layout->SurfaceSize(), 1);
         for (const LayoutRectangle& r : Subresources(*layout)) {
             const SubresourcePlace first = client_->PlaceSubresource(*layout, r.mip, 0, r.plane);
             const SubresourcePlace place = client_->PlaceSubresource(*layout, r.mip, r.slice, r.plane);
             EXPECT_EQ(place.offset, first.offset + r.slice * first.slicePitch);
-            std::vector<uint8_t> read(size_t{r.rowBytes} * r.rows);
+            ByteVector read(size_t{r.rowBytes} * r.rows);
             ASSERT_TRUE(client_->ReadRows(*layout, memory.data(), r, read.data(), r.rowBytes));
             for (uint32_t y = 0; y < r.rows; ++y)
                 ASSERT_EQ(std::memcmp(&read[size_t{y} * r.rowBytes], &memory[place.offset + size_t{y} * place.rowPitch],
@@ -133,15 +130,15 @@ TEST_F(SurfaceLayoutTest, LinearRowsLieWhereThePlaceSays) {
 
 TEST_F(SurfaceLayoutTest, PartsOfASurfaceAreCopiedAlone) {
     const OwnedLayout layout = Create(Texture(LayoutType::Texture2D, 100, 80, 4));
-    std::vector<uint8_t> memory(layout->SurfaceSize()), whole(400 * 80), part(37 * 30, 0xEE);
-    std::iota(whole.begin(), whole.end(), uint8_t{});
+    ByteVector memory(layout->SurfaceSize()), whole = Pattern(400 * 80, 1);
+    const ByteVector part(37 * 30, 0xEE);
     const LayoutRectangle all{.rowBytes = 400, .rows = 80};
     const LayoutRectangle inside{.x = 121, .y = 25, .rowBytes = 37, .rows = 30};  // over borders of tiles and columns
     ASSERT_TRUE(client_->WriteRows(*layout, memory.data(), all, whole.data(), 400));
     ASSERT_TRUE(client_->WriteRows(*layout, memory.data(), inside, part.data(), 37));
     for (uint32_t y = 0; y < 30; ++y) std::fill_n(&whole[(25 + y) * 400 + 121], 37, uint8_t{0xEE});
 
-    std::vector<uint8_t> read(whole.size());
+    ByteVector read(whole.size());
     ASSERT_TRUE(client_->ReadRows(*layout, memory.data(), all, read.data(), 400));
     EXPECT_EQ(read, whole);
     for (const LayoutRectangle& outside :
