@@ -3,6 +3,7 @@
 
 #include "tests/bytes.h"
 #include "tests/device_test.h"
+#include "tests/resource_flags.h"
 
 #include <cstring>
 #include <vector>
@@ -69,12 +70,6 @@ struct TextureCase {
 };
 
 inline std::vector<TextureCase> TexturesOfEveryKind() {
-    constexpr UINT kSampled = D3D10_DDI_BIND_SHADER_RESOURCE, kTarget = D3D10_DDI_BIND_RENDER_TARGET,
-                   kDepth = D3D10_DDI_BIND_DEPTH_STENCIL;
-    constexpr UINT kImmutable = D3D10_DDI_USAGE_IMMUTABLE, kDynamic = D3D10_DDI_USAGE_DYNAMIC,
-                   kStaging = D3D10_DDI_USAGE_STAGING;
-    constexpr auto k1D = D3D10DDIRESOURCE_TEXTURE1D, k3D = D3D10DDIRESOURCE_TEXTURE3D,
-                   kCube = D3D10DDIRESOURCE_TEXTURECUBE;
     return {
         // clang-format off
         {"1D array with mips", {.width = 37, .format = DXGI_FORMAT_R32G32_FLOAT, .bind = kSampled, .mips = 6, .slices = 3, .dimension = k1D}, 8},

@@ -7,11 +7,6 @@ namespace {
 
 using host::Buffer;
 
-constexpr UINT kConstants = D3D10_DDI_BIND_CONSTANT_BUFFER;
-constexpr UINT kVertices = D3D10_DDI_BIND_VERTEX_BUFFER;
-constexpr UINT kIndices = D3D10_DDI_BIND_INDEX_BUFFER;
-constexpr UINT kSampled = D3D10_DDI_BIND_SHADER_RESOURCE;
-constexpr UINT kDynamic = D3D10_DDI_USAGE_DYNAMIC;
 constexpr auto kDiscard = D3D10_DDI_MAP_WRITE_DISCARD;
 constexpr auto kNoOverwrite = D3D10_DDI_MAP_WRITE_NOOVERWRITE;
 

@@ -1,5 +1,6 @@
 #include "driver/core/resources/pending_work.h"
 #include "tests/core/core_test.h"
+#include "tests/resource_flags.h"
 
 namespace CORE {
 namespace {
@@ -7,7 +8,7 @@ namespace {
 class SUITE(PendingCopy) : public CoreTest {};
 
 TEST_F(SUITE(PendingCopy), IsCarriedOutOnceForBothOfItsResources) {
-    const host::Buffer buffer{.size = 64, .bind = D3D10_DDI_BIND_VERTEX_BUFFER};
+    const host::Buffer buffer{.size = 64, .bind = kVertices};
     const D3D10DDI_HRESOURCE hSource = device.Create(buffer);
     Resource& source = *ResourceFrom(hSource);
     Resource& destination = *ResourceFrom(device.Create(buffer));

@@ -10,8 +10,7 @@ class SUITE(Maps) : public BusyResourceTest {};
 
 TEST_F(SUITE(Maps), LeaveAloneWhatTheGpuReadsOfADiscardedTexture) {
     constexpr Rows kRows{70 * 4, 40};
-    const auto texture = device.Create(host::Texture{
-        .width = 70, .height = 40, .bind = D3D10_DDI_BIND_SHADER_RESOURCE, .usage = D3D10_DDI_USAGE_DYNAMIC});
+    const auto texture = device.Create(host::Texture{.width = 70, .height = 40, .bind = kSampled, .usage = kDynamic});
     ByteVector expected;
     for (uint32_t i = 0; i < 10; ++i) {
         const ByteVector contents = Pattern(kRows.Size(), i);
@@ -27,7 +26,7 @@ TEST_F(SUITE(Maps), LeaveAloneWhatTheGpuReadsOfADiscardedTexture) {
 TEST_F(SUITE(Maps), SayThatTheResourceIsBusyToWhoeverDoesNotWait) {
     constexpr UINT kDoNotWait = D3D10_DDI_MAP_FLAG_DONOTWAIT;
     const auto still = ElementsAre(DXGI_DDI_ERR_WASSTILLDRAWING);
-    const auto resource = device.Create(host::Buffer{.size = 64, .usage = D3D10_DDI_USAGE_STAGING});
+    const auto resource = device.Create(host::Buffer{.size = 64, .usage = kStaging});
     EXPECT_FALSE(device.ResourceIsStagingBusy(resource));
     ReadByGpu(resource, 4);
     EXPECT_TRUE(device.ResourceIsStagingBusy(resource));

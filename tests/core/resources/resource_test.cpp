@@ -2,6 +2,7 @@
 #include "driver/core/resources/resource.h"
 
 #include "tests/core/core_test.h"
+#include "tests/resource_flags.h"
 
 #include <vector>
 
@@ -13,9 +14,6 @@ using host::Texture;
 using testing::Each;
 using testing::ElementsAre;
 using testing::Optional;
-
-constexpr UINT kTarget = D3D10_DDI_BIND_RENDER_TARGET;
-constexpr UINT kSampled = D3D10_DDI_BIND_SHADER_RESOURCE;
 
 class SUITE(Resources) : public CoreTest {};
 
@@ -31,7 +29,7 @@ TEST_F(SUITE(Resources), KnowTheirOnlyTexel) {
                 Optional(ElementsAre(0x7788, 0x5566, 0x3344, 0x1122)));
     EXPECT_EQ(known({.width = 2, .bind = kSampled}), std::nullopt);
     EXPECT_EQ(known({.bind = kTarget}), std::nullopt);
-    EXPECT_EQ(known({.bind = kSampled | D3D11_DDI_BIND_UNORDERED_ACCESS}), std::nullopt);
+    EXPECT_EQ(known({.bind = kSampled | kAccessed}), std::nullopt);
     EXPECT_EQ(known({.format = DXGI_FORMAT_R32_FLOAT, .bind = kSampled}), std::nullopt);
 }
 
@@ -80,13 +78,10 @@ LayoutRequest RequestFor(const Description& description, AdapterBit flag, bool o
 
 TEST(SUITE(ResourceLayouts), HaveRoomWhereTheAdapterNeedsIt) {
     const SwitchedOn compression("RenderCompression");
-    const Buffer vertices{.size = 100, .bind = D3D10_DDI_BIND_VERTEX_BUFFER, .usage = D3D10_DDI_USAGE_IMMUTABLE};
+    const Buffer vertices{.size = 100, .bind = kVertices, .usage = kImmutable};
     const Texture capture{.width = 64, .height = 40, .bind = kTarget | D3D11_DDI_BIND_CAPTURE};
-    const Texture depth{.width = 64,
-                        .height = 40,
-                        .format = DXGI_FORMAT_R24G8_TYPELESS,
-                        .bind = D3D10_DDI_BIND_DEPTH_STENCIL | kSampled,
-                        .samples = 4};
+    const Texture depth{
+        .width = 64, .height = 40, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth | kSampled, .samples = 4};
     for (const bool on : {false, true}) {
         EXPECT_EQ(RequestFor(vertices, adapter_info::kGuardsVertexBuffers, on).width, on ? 4196 : 100);
         EXPECT_EQ(RequestFor(capture, adapter_info::kTallCaptures, on).height, on ? 64 : 40);

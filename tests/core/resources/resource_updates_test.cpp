@@ -6,11 +6,6 @@ namespace {
 
 using host::Buffer;
 
-constexpr UINT kConstants = D3D10_DDI_BIND_CONSTANT_BUFFER;
-constexpr UINT kVertices = D3D10_DDI_BIND_VERTEX_BUFFER;
-constexpr UINT kIndices = D3D10_DDI_BIND_INDEX_BUFFER;
-constexpr UINT kSampled = D3D10_DDI_BIND_SHADER_RESOURCE;
-
 class SUITE(Updates) : public BusyResourceTest {};
 
 // --- buffers -------------------------------------------------------------------------------------------------------
@@ -26,7 +21,7 @@ TEST_F(SUITE(Updates), ReachOnlyWhatTheGpuReadsLater) {
         {"constants", kConstants},
         {"vertices", kVertices},
         {"indices that shaders read", kIndices | kSampled},
-        {"raw", D3D11_DDI_BIND_UNORDERED_ACCESS, D3D11_DDI_RESOURCE_MISC_BUFFER_ALLOW_RAW_VIEWS},
+        {"raw", kAccessed, D3D11_DDI_RESOURCE_MISC_BUFFER_ALLOW_RAW_VIEWS},
         {"shared", kVertices, D3D10_DDI_RESOURCE_MISC_SHARED},
     };
     for (const Case& test : kCases) {
@@ -116,7 +111,7 @@ TEST_F(SUITE(Updates), WriteTheirBoxAndNothingElse) {
         for (TextureCase test : TexturesOfEveryKind()) {
             SCOPED_TRACE(testing::Message() << test.name << (isBusy ? ", while the GPU reads it" : ""));
             test.texture.bind = kSampled;
-            test.texture.usage = D3D10_DDI_USAGE_DEFAULT;
+            test.texture.usage = kDefault;
             const auto resource = device.Create(test.texture);
             const UINT mip = test.texture.mips / 2, slice = test.texture.slices - 1;
             const D3D10_DDI_BOX all = test.BoxOf(mip), part = PartOf(test, all);

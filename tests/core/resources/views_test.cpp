@@ -1,17 +1,11 @@
 #include "tests/core/core_test.h"
 #include "tests/core/resources/seen_through.h"
+#include "tests/resource_flags.h"
 
 namespace CORE {
 namespace {
 
-constexpr UINT kSampled = D3D10_DDI_BIND_SHADER_RESOURCE;
-constexpr UINT kTarget = D3D10_DDI_BIND_RENDER_TARGET;
-constexpr UINT kAccessed = D3D11_DDI_BIND_UNORDERED_ACCESS;
-constexpr UINT kDepth = D3D10_DDI_BIND_DEPTH_STENCIL | kSampled;
-constexpr auto k1D = D3D10DDIRESOURCE_TEXTURE1D;
-constexpr auto k2D = D3D10DDIRESOURCE_TEXTURE2D;
-constexpr auto k3D = D3D10DDIRESOURCE_TEXTURE3D;
-constexpr auto kCube = D3D10DDIRESOURCE_TEXTURECUBE;
+constexpr UINT kSampledDepth = kDepth | kSampled;
 
 class SUITE(Views) : public CoreTest {
 protected:
@@ -76,15 +70,15 @@ const SampledCase kSampledCases[] = {
      {.format = DXGI_FORMAT_BC1_UNORM_SRGB},
      0x18B},
     {"16-bit depth",
-     {.width = 9, .height = 9, .format = DXGI_FORMAT_R16_TYPELESS, .bind = kDepth},
+     {.width = 9, .height = 9, .format = DXGI_FORMAT_R16_TYPELESS, .bind = kSampledDepth},
      {.format = DXGI_FORMAT_R16_UNORM},
      0x10A},
     {"24-bit depth",
-     {.width = 9, .height = 9, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth},
+     {.width = 9, .height = 9, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kSampledDepth},
      {.format = DXGI_FORMAT_R24_UNORM_X8_TYPELESS},
      0x0D9},
     {"depth with stencil apart",
-     {.width = 9, .height = 9, .format = DXGI_FORMAT_R32G8X24_TYPELESS, .bind = kDepth},
+     {.width = 9, .height = 9, .format = DXGI_FORMAT_R32G8X24_TYPELESS, .bind = kSampledDepth},
      {.format = DXGI_FORMAT_R32_FLOAT_X8X24_TYPELESS},
      0x0D8},
 };
@@ -121,7 +115,8 @@ TEST_F(SUITE(Views), ShowStencilFromItsOwnSurface) {
     ByteVector stencil;
     for (size_t texel = 0; texel < packed.size(); texel += 4) stencil.push_back(packed[texel + 3]);
 
-    const host::Texture texture{.width = kSize, .height = kSize, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth};
+    const host::Texture texture{
+        .width = kSize, .height = kSize, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kSampledDepth};
     const D3D10_DDIARG_SUBRESOURCE_UP contents{packed.data(), kSize * 4, 0};
     const auto view = device.Create(host::ShaderResourceView{.resource = device.Create(texture, {&contents, 1}),
                                                              .format = DXGI_FORMAT_X24_TYPELESS_G8_UINT});
@@ -194,8 +189,12 @@ TEST_F(SUITE(Views), WriteLinearTargetsSeveralPixelsAtATime) {
 }
 
 TEST_F(SUITE(Views), DescribeDepthForTheCommandsThatSetIt) {
-    const auto texture = device.Create(host::Texture{
-        .width = 100, .height = 60, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth, .mips = 3, .slices = 5});
+    const auto texture = device.Create(host::Texture{.width = 100,
+                                                     .height = 60,
+                                                     .format = DXGI_FORMAT_R24G8_TYPELESS,
+                                                     .bind = kSampledDepth,
+                                                     .mips = 3,
+                                                     .slices = 5});
     const auto view = device.Create(host::DepthStencilView{.resource = texture,
                                                            .format = DXGI_FORMAT_D24_UNORM_S8_UINT,
                                                            .mip = 1,

@@ -213,9 +213,7 @@ TEST_P(TargetClears, WorkOnEveryAdapter) {
     };
     for (const auto& bits : adapters) {
         SCOPED_TRACE(testing::Message() << "byte " << bits[0].byte << " and " << bits.size() - 1 << " more");
-        AdapterInfo info = host::DefaultAdapterInfo(GetParam());
-        for (const AdapterBit bit : bits) info.Set(bit);
-        host::Adapter other(info);
+        host::Adapter other(InfoWith(GetParam(), bits));
         host::Device on(other);
         const auto target = on.Create(host::Texture{.width = 8, .height = 8, .bind = D3D10_DDI_BIND_RENDER_TARGET});
         for (const Color& color : {kRed, kGreen}) Clear(on, {target}, color, {{0, 0, 8, 8}});

@@ -10,14 +10,6 @@ using host::Texture;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-constexpr UINT kSampled = D3D10_DDI_BIND_SHADER_RESOURCE;
-constexpr UINT kVertices = D3D10_DDI_BIND_VERTEX_BUFFER;
-constexpr UINT kConstants = D3D10_DDI_BIND_CONSTANT_BUFFER;
-constexpr UINT kTarget = D3D10_DDI_BIND_RENDER_TARGET;
-constexpr UINT kDefault = D3D10_DDI_USAGE_DEFAULT;
-constexpr UINT kStaging = D3D10_DDI_USAGE_STAGING;
-constexpr auto k3D = D3D10DDIRESOURCE_TEXTURE3D;
-
 class CpuAccess : public DeviceTest {
 protected:
     CpuAccess() { adapter.kernel.SetGpuPace(host::Pace::Late); }
@@ -55,8 +47,8 @@ TEST_P(CpuAccess, MapsShowDepthAndStencilInOneElement) {
         ByteVector contents = Pattern(rows.Size(), 1);
         for (size_t i = 0; i < contents.size(); ++i)
             if (i % elementBytes >= used) contents[i] = 0;
-        const auto resource = device.Create(
-            Texture{.width = 33, .height = 12, .format = format, .bind = D3D10_DDI_BIND_DEPTH_STENCIL, .slices = 2});
+        const auto resource =
+            device.Create(Texture{.width = 33, .height = 12, .format = format, .bind = kDepth, .slices = 2});
         WriteMapped(device, resource, D3D10_DDI_MAP_WRITE, rows, contents, 1);
         EXPECT_EQ(ReadMapped(device, resource, rows, 1), contents);
     }

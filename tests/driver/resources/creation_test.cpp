@@ -10,11 +10,6 @@ using host::Texture;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-constexpr UINT kTarget = D3D10_DDI_BIND_RENDER_TARGET;
-constexpr UINT kSampled = D3D10_DDI_BIND_SHADER_RESOURCE;
-constexpr UINT kDepth = D3D10_DDI_BIND_DEPTH_STENCIL;
-constexpr UINT kShown = D3D10_DDI_BIND_PRESENT;
-
 class Resources : public DeviceTest {};
 ON_BOTH_FAMILIES(Resources);
 
@@ -51,17 +46,16 @@ TEST_P(Resources, TexturesHoldWhatTheyWereCreatedWith) {
 }
 
 TEST_P(Resources, BuffersHoldWhatTheyWereCreatedWith) {
-    constexpr UINT kDefault = D3D10_DDI_USAGE_DEFAULT, kDynamic = D3D10_DDI_USAGE_DYNAMIC;
     const Buffer kBuffers[] = {
-        {.size = 100, .bind = D3D10_DDI_BIND_VERTEX_BUFFER, .usage = kDynamic},
-        {.size = 6, .bind = D3D10_DDI_BIND_INDEX_BUFFER, .usage = D3D10_DDI_USAGE_IMMUTABLE},
-        {.size = 4112, .bind = D3D10_DDI_BIND_CONSTANT_BUFFER, .usage = kDefault},
+        {.size = 100, .bind = kVertices, .usage = kDynamic},
+        {.size = 6, .bind = kIndices, .usage = kImmutable},
+        {.size = 4112, .bind = kConstants, .usage = kDefault},
         {.size = 3 << 20,
-         .bind = kSampled | D3D11_DDI_BIND_UNORDERED_ACCESS,
+         .bind = kSampled | kAccessed,
          .misc = D3D11_DDI_RESOURCE_MISC_BUFFER_STRUCTURED,
          .stride = 12},
         {.size = 64, .bind = D3D10_DDI_BIND_STREAM_OUTPUT},
-        {.size = 1000, .usage = D3D10_DDI_USAGE_STAGING},
+        {.size = 1000, .usage = kStaging},
     };
     for (const Buffer& buffer : kBuffers) {
         SCOPED_TRACE(buffer.size);
@@ -75,7 +69,7 @@ TEST_P(Resources, BuffersHoldWhatTheyWereCreatedWith) {
 }
 
 TEST_P(Resources, StreamOutputStartsWithZerosToDraw) {
-    const Buffer buffer{.size = 64, .bind = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_STREAM_OUTPUT};
+    const Buffer buffer{.size = 64, .bind = kVertices | D3D10_DDI_BIND_STREAM_OUTPUT};
     const ByteVector old(buffer.size, 0xAB);
     device.Destroy(device.Create(buffer, old.data()));
     EXPECT_THAT(device.Contents<uint8_t>(device.Create(buffer)), testing::Each(0));
@@ -109,12 +103,10 @@ TEST_P(Resources, HaveAuxiliarySurfacesWhereTheyServe) {
     } kCases[] = {
         {"target with fast clears", {.width = 64, .bind = kTarget | kSampled | kShown}, 2},
         {"target of small texels", {.width = 64, .format = DXGI_FORMAT_R8_UNORM, .bind = kTarget}, 1},
-        {"target for other writes too", {.width = 64, .bind = kTarget | D3D11_DDI_BIND_UNORDERED_ACCESS}, 1},
+        {"target for other writes too", {.width = 64, .bind = kTarget | kAccessed}, 1},
         {"target that others see", {.width = 64, .bind = kTarget, .misc = D3D10_DDI_RESOURCE_MISC_SHARED}, 1},
         {"target on a display", {.width = 64, .bind = kTarget | kShown, .primary = DXGI_DDI_PRIMARY_DESC{}}, 1},
-        {"volume target",
-         {.width = 4, .depth = 8, .bind = kTarget, .mips = 4, .dimension = D3D10DDIRESOURCE_TEXTURE3D},
-         isKin9 ? 1u : 2u},
+        {"volume target", {.width = 4, .depth = 8, .bind = kTarget, .mips = 4, .dimension = k3D}, isKin9 ? 1u : 2u},
         {"samples", {.width = 64, .format = DXGI_FORMAT_R8_UNORM, .bind = kTarget, .samples = 4}, 2},
         {"samples to show", {.width = 64, .bind = kTarget | kShown, .samples = 4}, 3},
         {"depth", {.width = 64, .format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth}, 1},
@@ -191,9 +183,7 @@ TEST_P(ImpossibleResources, AreRefused) {
         HRESULT result;
     } kCases[] = {
         {"larger than any surface", {.width = 0xFFFFFFFF, .height = 0xFFFFFFFF}, E_OUTOFMEMORY},
-        {"a volume beyond memory",
-         {.width = 2048, .height = 2048, .depth = 2048, .dimension = D3D10DDIRESOURCE_TEXTURE3D},
-         E_OUTOFMEMORY},
+        {"a volume beyond memory", {.width = 2048, .height = 2048, .depth = 2048, .dimension = k3D}, E_OUTOFMEMORY},
         {"too many slices", {.slices = 0x80000001}, E_INVALIDARG},
         {"no slices", {.slices = 0}, E_INVALIDARG},
         {"more mips than sizes", {.width = 4, .height = 4, .mips = 4}, E_OUTOFMEMORY},
@@ -209,7 +199,7 @@ TEST_P(ImpossibleResources, AreRefused) {
         EXPECT_EQ(Create(&arguments), result);
     }
     for (const UINT size : {0u, 0xFFFFFFFFu}) {
-        host::ResourceRecord record(Buffer{.size = size, .bind = D3D10_DDI_BIND_CONSTANT_BUFFER});
+        host::ResourceRecord record(Buffer{.size = size, .bind = kConstants});
         const D3D11DDIARG_CREATERESOURCE arguments = record.Get();
         EXPECT_EQ(Create(&arguments), E_OUTOFMEMORY) << size;
     }

@@ -1,5 +1,6 @@
 // Resources that several devices use, and the auxiliary surfaces that go with them.
 #include "tests/device_test.h"
+#include "tests/resource_flags.h"
 
 #include <array>
 #include <numeric>
@@ -19,16 +20,16 @@ ON_BOTH_FAMILIES(SharedResources);
 
 TEST_P(SharedResources, BothDevicesSeeTheSameMemory) {
     const Texture kTextures[] = {
-        {.width = 32, .height = 16, .bind = D3D10_DDI_BIND_RENDER_TARGET, .misc = D3D10_DDI_RESOURCE_MISC_SHARED},
+        {.width = 32, .height = 16, .bind = kTarget, .misc = D3D10_DDI_RESOURCE_MISC_SHARED},
         {.width = 32,
          .height = 32,
-         .bind = D3D10_DDI_BIND_SHADER_RESOURCE,
+         .bind = kSampled,
          .misc = D3D10_DDI_RESOURCE_MISC_SHARED,
          .slices = 6,
-         .dimension = D3D10DDIRESOURCE_TEXTURECUBE},
+         .dimension = kCube},
         {.width = 32,
          .height = 16,
-         .bind = D3D10_DDI_BIND_PRESENT | D3D11_DDI_BIND_DECODER,
+         .bind = kShown | D3D11_DDI_BIND_DECODER,
          .misc = D3D10_DDI_RESOURCE_MISC_SHARED,
          .slices = 3},
     };
@@ -46,8 +47,7 @@ TEST_P(SharedResources, BothDevicesSeeTheSameMemory) {
 }
 
 TEST_P(SharedResources, FailuresLeaveNothingBehind) {
-    const auto resource = device.Create(
-        Texture{.width = 64, .bind = D3D10_DDI_BIND_RENDER_TARGET, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
+    const auto resource = device.Create(Texture{.width = 64, .bind = kTarget, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
     WithEachCallFailing(adapter.kernel, E_OUTOFMEMORY, [&] {
         const auto opened = other.Open(device, resource);
         EXPECT_EQ(other.TakeErrors().empty(), opened.pDrvPrivate != nullptr);
@@ -81,10 +81,7 @@ ON_BOTH_FAMILIES(CompressedResources);
 
 // The control surface lies behind the texels, where the other device finds it.
 TEST_P(CompressedResources, AreSharedWithTheirControlSurface) {
-    const Texture target{.width = 64,
-                         .height = 64,
-                         .bind = D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT,
-                         .misc = D3D10_DDI_RESOURCE_MISC_SHARED};
+    const Texture target{.width = 64, .height = 64, .bind = kTarget | kShown, .misc = D3D10_DDI_RESOURCE_MISC_SHARED};
     const std::vector<uint32_t> texels(64 * 64, 0x12345678);
     const D3D10_DDIARG_SUBRESOURCE_UP contents{texels.data(), 64 * 4};
     const size_t before = device.kernel.Held().allocations;
@@ -95,7 +92,7 @@ TEST_P(CompressedResources, AreSharedWithTheirControlSurface) {
 
 TEST_P(CompressedResources, DepthHasAHierarchyAndItsClearValue) {
     const size_t before = device.kernel.Held().allocations;
-    device.Create(Texture{.width = 64, .format = DXGI_FORMAT_D32_FLOAT, .bind = D3D10_DDI_BIND_DEPTH_STENCIL});
+    device.Create(Texture{.width = 64, .format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth});
     EXPECT_EQ(device.kernel.Held().allocations - before, 3);
 }
 
