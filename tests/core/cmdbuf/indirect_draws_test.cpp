@@ -7,8 +7,6 @@
 #include "driver/core/memory/gpu_access.h"
 #include "tests/core/core_test.h"
 
-#include <cstring>
-
 namespace CORE {
 namespace {
 

@@ -1,15 +1,14 @@
 // Clears of render targets, judged by the pixels that the GPU left.
 #include "host/runtime/swap_chain.h"
+#include "tests/colors.h"
 #include "tests/device_test.h"
 
 #include <algorithm>
-#include <array>
 #include <limits>
 #include <vector>
 
 namespace {
 
-using Color = std::array<float, 4>;
 using Dwords = std::vector<uint32_t>;
 
 constexpr float kInfinity = std::numeric_limits<float>::infinity(), kNan = std::numeric_limits<float>::quiet_NaN();
@@ -110,9 +109,6 @@ TEST_P(TargetClears, WriteEveryFormatThroughAliases) {
         ExpectEveryFormat(other, {.width = 21, .dimension = D3D10DDIRESOURCE_TEXTURE1D});
     }
 }
-
-constexpr Color kRed = {1, 0, 0, 1}, kGreen = {0, 1, 0, 1};
-constexpr uint32_t kRedTexel = 0xFF0000FF, kGreenTexel = 0xFF00FF00;
 
 TEST_P(TargetClears, CutRectanglesToTheView) {
     constexpr INT kSize = 70;

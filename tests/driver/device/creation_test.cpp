@@ -66,10 +66,8 @@ TEST_P(DeviceCreation, WorksWithEveryFeatureOfAnAdapter) {
     };
     AdapterInfo all = host::DefaultAdapterInfo(GetParam());
     for (const AdapterBit feature : kFeatures) {
-        AdapterInfo one = host::DefaultAdapterInfo(GetParam());
-        one.Set(feature);
         all.Set(feature);
-        for (const AdapterInfo& info : {one, all}) {
+        for (const AdapterInfo& info : {InfoWith(GetParam(), {feature}), all}) {
             SCOPED_TRACE(testing::Message() << "bit " << int{feature.bit} << " at byte " << feature.byte);
             host::Adapter special(info);
             host::Device device(special);

@@ -2,7 +2,6 @@
 #include "tests/device_test.h"
 #include "tests/driver/event_providers.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace {

@@ -1,5 +1,6 @@
 // Presentation as DXGI asks for it: what is shown, in which order, and which buffer comes next.
 #include "host/runtime/swap_chain.h"
+#include "tests/colors.h"
 #include "tests/device_test.h"
 
 #include <algorithm>
@@ -10,9 +11,6 @@
 namespace {
 
 using testing::ElementsAre;
-
-constexpr std::array kRed = {1.0f, 0.0f, 0.0f, 1.0f}, kGreen = {0.0f, 1.0f, 0.0f, 1.0f};
-constexpr uint32_t kRedTexel = 0xFF0000FF, kGreenTexel = 0xFF00FF00;
 
 class Presentation : public DeviceTest {};
 ON_BOTH_FAMILIES(Presentation);

@@ -1,14 +1,12 @@
 // Maps and updates as an application sees them.
+#include "tests/colors.h"
 #include "tests/resource_contents.h"
-
-#include <array>
 
 namespace {
 
 using host::Buffer;
 using host::Texture;
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 class CpuAccess : public DeviceTest {
 protected:
@@ -39,7 +37,7 @@ TEST_P(CpuAccess, MapsKeepWhatIsWritten) {
     }
 }
 
-// They lie in two surfaces, and there is nothing beside an 8-byte element's stencil.
+// They lie in two surfaces of the driver, and there is nothing beside an 8-byte element's stencil.
 TEST_P(CpuAccess, MapsShowDepthAndStencilInOneElement) {
     for (const auto& [format, elementBytes, used] :
          {std::tuple{DXGI_FORMAT_R24G8_TYPELESS, 4u, 4u}, {DXGI_FORMAT_R32G8X24_TYPELESS, 8u, 5u}}) {
@@ -92,19 +90,17 @@ TEST_P(CpuAccess, SeveralSubresourcesAreMappedAtOnce) {
 // --- what the GPU does before --------------------------------------------------------------------------------------
 
 TEST_P(CpuAccess, MapsShowWhatTheGpuHasYetToDo) {
-    constexpr std::array<FLOAT, 4> kRed = {1, 0, 0, 1};
     const auto resource = device.Create(Texture{.bind = kTarget});
     device.ClearRenderTargetView(device.Create(host::RenderTargetView{resource}), kRed.data());
     EXPECT_THAT(ReadMapped(device, resource, {4}), ElementsAre(0xFF, 0, 0, 0xFF));
 }
 
 TEST_P(CpuAccess, UpdatesComeAfterAClearThatWasPutOff) {
-    constexpr std::array<FLOAT, 4> kOne = {1, 1, 1, 1};
     const ByteVector contents = Pattern(64, 1);
     const auto buffer = device.Create(Buffer{.size = 64, .bind = kVertices | kTarget});
     const auto view =
         device.Create(host::RenderTargetView{.resource = buffer, .format = DXGI_FORMAT_R32_FLOAT, .count = 16});
-    device.ClearRenderTargetView(view, kOne.data());
+    device.ClearRenderTargetView(view, kRed.data());
     device.Update(buffer, contents.data());
     EXPECT_EQ(ReadMapped(device, buffer, {64}), contents);
 }

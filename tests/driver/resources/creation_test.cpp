@@ -1,4 +1,5 @@
 // Resources as they are created: their contents, what lies beside them, and what is refused.
+#include "tests/colors.h"
 #include "tests/resource_contents.h"
 
 #include <array>
@@ -151,7 +152,7 @@ TEST_P(Resources, ShownSurfacesAreDestroyedAfterTheirLastBatch) {
     const auto view = device.Create(host::RenderTargetView{target});
     device.Finish();
     adapter.kernel.KeepSubmissions();
-    device.ClearRenderTargetView(view, std::array{1.0f, 0.0f, 0.0f, 1.0f}.data());
+    device.ClearRenderTargetView(view, kRed.data());
     device.Destroy(view);
     device.Destroy(target);
     const auto submissions = adapter.kernel.TakeSubmissions();
