@@ -20,7 +20,9 @@ const Command& CheckCommand(CommandDwords rest, Core core, const Command* previo
         throw Refusal{"no command begins like this" +
                       (previous ? ", or " + std::string(previous->name) + " before it has another length" : "")};
     }
-    const auto refusal = [&](const std::string& what, uint32_t dword = 0) { return Refusal{command->name + what, dword}; };
+    const auto refusal = [&](const std::string& what, uint32_t dword = 0) {
+        return Refusal{command->name + what, dword};
+    };
     const CommandLength length = command->Length(core);
     const uint32_t dwords = AnnouncedLength(rest[0]);
     if (!length.fixed) throw refusal(" does not exist on " + FamilyName(core));

@@ -16,9 +16,9 @@ bool CanEverFit(const CommandBuffer& commands, const SpaceNeed& need) {
     const auto fits = [](const StateHeap& heap, uint32_t bytes) {
         return bytes == 0 || uint64_t{bytes} + kHeapOverhead <= heap.limits.maxWindow;
     };
-    return fits(commands.instructionHeap, need.kernels) &&
-           std::ranges::all_of(
-               kHeaps, [&](const HeapPlace& place) { return fits(commands.*place.heap, need.*place.need); });
+    return fits(commands.instructionHeap, need.kernels) && std::ranges::all_of(kHeaps, [&](const HeapPlace& place) {
+               return fits(commands.*place.heap, need.*place.need);
+           });
 }
 
 // Goes on in other windows where that is enough. Else the next batch will have room for what was too much.

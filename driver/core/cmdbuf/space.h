@@ -36,8 +36,8 @@ HRESULT MakeRoom(Device& device, const SpaceNeed& need);
     if (HasRoom(commands, need) && commands.referencedBytes < commands.batchMemoryBudget) [[likely]]
         return S_OK;
     // A copy, so that the need itself stays in registers.
-    return MakeRoom(device, {need.commands, need.dynamic, need.surfaces, need.tables, need.gathered, need.vertices,
-                             need.kernels});
+    return MakeRoom(
+        device, {need.commands, need.dynamic, need.surfaces, need.tables, need.gathered, need.vertices, need.kernels});
 }
 
 }  // namespace CORE

@@ -72,8 +72,7 @@ void OpenShaderCache(Device& device) {
         info.Get(adapter_info::kPciRevisionId),
         {static_cast<uint8_t>(location), static_cast<uint8_t>(location >> 8), static_cast<uint8_t>(location >> 16)},
     };
-    const std::string application = platform::ExecutablePath().stem();
-    device.shaderCache.Open(identity, ApiClient::D3D11, {application.begin(), application.end()},
+    device.shaderCache.Open(identity, ApiClient::D3D11, platform::ExecutablePath().stem().u16string(),
                             {.queueCommands = info.Has(adapter_info::kShaderCacheThread),
                              .eviction = ShaderCacheSettings::Eviction::LeastRecentlyUsed});
 }
