@@ -31,7 +31,8 @@ constexpr Fields kGather = {
     {"entry", 3, 15, 0, Hex}, {"entry", 3, 31, 16, Hex}};
 constexpr Fields kTableEdit = {
     {"cleared blocks", 1, 31, 16, Hex}, {"target", 1, 1, 0}, {"index", 2, 23, 16}, {"surface / 64", 2, 15, 0, Hex}};
-constexpr Fields kTablePointer = {{"table / 32", 1, 15, 5, Hex}};
+constexpr Fields kTablePointer = {
+    Field{"table", 1, 15, 5, InPlace}.On(k9), Field{"table / 8", 1, 15, 5, InPlace}.On(k11)};
 constexpr Fields kSamplerPointer = {{"table", 1, 31, 5, InPlace}};
 constexpr Fields kSpacePartition = {{"start", 1, 31, 25}, {"entry size - 1", 1, 24, 16}, {"entries", 1, 15, 0}};
 constexpr Fields kPushPartition = {{"start", 1, 20, 16}, {"size", 1, 5, 0}};
@@ -83,14 +84,16 @@ constexpr Command kCommands[] = {
 
     {0x7000, "MEDIA_VFE_STATE", 9, 9, kCompute, Remember,
         {{"scratch", 1, 31, 10, Offset}, {"scratch size", 1, 3, 0},
-         {"threads - 1", 3, 31, 16}, {"entries", 3, 15, 8}, {"reset timer", 3, 7}, {"bit 2", 3, 2},
-         {"slices off", 4, 1, 0}, {"entry size", 5, 31, 16}, {"constant space", 5, 15, 0}}},
-    {0x7002, "MEDIA_INTERFACE_DESCRIPTOR_LOAD", 4, 4, kCompute, Remember, {{"bytes", 2, 16, 0}, {"offset", 3, Hex}}},
+         {"threads - 1", 3, 31, 16}, {"entries", 3, 15, 8}, Field{"reset timer", 3, 7}.On(k9),
+         Field{"bit 2", 3, 2}.On(k11), Field{"slices off", 4, 1, 0}.On(k9),
+         {"entry size", 5, 31, 16}, {"constant space", 5, 15, 0}}},
+    {0x7002, "MEDIA_INTERFACE_DESCRIPTOR_LOAD", 4, 4, kCompute, Remember,
+        {{"bytes", 2, 16, 0}, {"offset", 3, 31, 6, InPlace}}},
     {0x7004, "MEDIA_STATE_FLUSH", 2, 2, kAny, Ignore, {{"bit 7", 1, 7}}},
     {0x7105, "GPGPU_WALKER", 15, 15, kCompute, Dispatch,
         {{"predicated", 0, 8}, {"indirect", 0, 10}, {"descriptor", 1, 5, 0, Hex},
-         {"constant bytes", 2, 16, 0}, {"constants", 3, Hex}, {"lanes code", 4, 31, 30}, {"threads - 1", 4, 13, 8},
-         {"groups x", 7}, {"y", 10}, {"z", 12}, {"mask", 13, Hex}, {"last mask", 14, Hex}}},
+         {"constant bytes", 2, 16, 0}, {"constants", 3, 31, 6, InPlace},
+         {"lanes code", 4, 31, 30}, {"threads - 1", 4, 13, 8}, {"groups x", 7}, {"groups y", 10}, {"groups z", 12}, {"mask", 13, Hex}, {"last mask", 14, Hex}}},
 
     {0x7804, "3DSTATE_CLEAR_PARAMS", 3, 3, k3D, Remember, {{"depth", 1, Float}, {"valid", 2, 0}}},
     {0x7805, "3DSTATE_DEPTH_BUFFER", 8, 8, k3D, Remember,
@@ -116,7 +119,8 @@ constexpr Command kCommands[] = {
     {0x780C, "3DSTATE_VF", 2, 2, k3D, Remember, {{"packing", 0, 9}, {"cut index", 0, 8}, {"", 1, Hex}}},
     {0x780D, "3DSTATE_MULTISAMPLE", 2, 2, k3D, Remember, {{"log2 samples", 1, 3, 1}}},
     {0x780E, "3DSTATE_CC_STATE_POINTERS", 2, 2, k3D, PointToState, {{"offset", 1, 31, 6, InPlace}, {"valid", 1, 0}}},
-    {0x780F, "3DSTATE_SCISSOR_STATE_POINTERS", 2, 2, k3D, PointToState, {{"offset", 1, 31, 5, InPlace}}},
+    {0x780F, "3DSTATE_SCISSOR_STATE_POINTERS", 2, 2, k3D, PointToState,
+        {Field{"offset", 1, 31, 5, InPlace}.On(k9), Field{"offset", 1, 31, 6, InPlace}.On(k11)}},
     {0x7810, "3DSTATE_VS", 9, 9, k3D, Remember,
         {{"kernel", 1, 31, 6, Offset}, {"single program flow", 3, 31}, {"samplers", 3, 29, 27}, {"entries", 3, 25, 18},
          {"accesses UAV", 3, 12}, {"scratch", 4, 31, 10, Offset}, {"scratch size", 4, 3, 0},
@@ -138,8 +142,8 @@ constexpr Command kCommands[] = {
     {0x7812, "3DSTATE_CLIP", 4, 4, k3D, Remember,
         {{"early cull", 1, 18}, {"statistics", 1, 10}, {"enable", 2, 31}, {"D3D mode", 2, 30}, {"viewport test", 2, 28},
          {"guard band test", 2, 26}, {"positions in pixels", 2, 9}, {"non-perspective", 2, 8},
-         {"provoking vertex", 2, 1, 0}, {"point minimum", 3, 27, 17}, {"maximum", 3, 16, 6}, {"slice 0 only", 3, 5},
-         {"last viewport", 3, 3, 0}}},
+         {"provoking vertex", 2, 1, 0}, {"point minimum", 3, 27, 17}, {"point maximum", 3, 16, 6},
+         {"slice 0 only", 3, 5}, {"last viewport", 3, 3, 0}}},
     {0x7813, "3DSTATE_SF", 4, 4, k3D, Remember,
         {{"line width", 1, 29, 12}, {"statistics", 1, 10}, {"viewport transform", 1, 1}, {"end caps", 2, 17, 16},
          {"provoking vertex", 3, 26, 25}, {"distance mode", 3, 14}, {"width from state", 3, 11},
@@ -172,8 +176,8 @@ constexpr Command kCommands[] = {
          {"second kernel", 9, 31, 6, Offset}}},
     {0x781E, "3DSTATE_STREAMOUT", 5, 5, k3D, Remember,
         {{"enable", 1, 31}, {"rendering off", 1, 30}, {"rendered stream", 1, 28, 27}, {"statistics", 1, 25},
-         {"stream 0", 2, 5, 0}, {"1", 2, 13, 8}, {"2", 2, 21, 16}, {"3", 2, 29, 24},
-         {"stride 0", 3, 11, 0}, {"1", 3, 27, 16}, {"2", 4, 11, 0}, {"3", 4, 27, 16}}},
+         {"stream 0", 2, 5, 0}, {"stream 1", 2, 13, 8}, {"stream 2", 2, 21, 16}, {"stream 3", 2, 29, 24},
+         {"stride 0", 3, 11, 0}, {"stride 1", 3, 27, 16}, {"stride 2", 4, 11, 0}, {"stride 3", 4, 27, 16}}},
     {0x781F, "3DSTATE_SBE", 6, 6, k3D, Remember,
         {{"force length", 1, 29}, {"force offset", 1, 28}, {"attributes", 1, 27, 22}, {"swizzle", 1, 21},
          {"primitive id components", 1, 19, 16}, {"read length", 1, 15, 11}, {"read offset", 1, 10, 5},
@@ -183,7 +187,7 @@ constexpr Command kCommands[] = {
          {"denormals", 3, 26}, {"entries", 3, 25, 18}, {"scratch", 4, 31, 10, Offset}, {"scratch size", 4, 3, 0},
          {"threads - 1", 6, 31, 23}, {"push constants", 6, 11}, {"fast clear", 6, 8}, {"fast-clear resolve", 6, 7, 6},
          {"position offset", 6, 4, 3}, {"32 pixels", 6, 2}, {"16 pixels", 6, 1}, {"8 pixels", 6, 0},
-         {"first register 0", 7, 22, 16}, {"1", 7, 14, 8}, {"2", 7, 6, 0},
+         {"first register 0", 7, 22, 16}, {"first register 1", 7, 14, 8}, {"first register 2", 7, 6, 0},
          {"kernel 1", 8, 31, 6, Offset}, {"kernel 2", 10, 31, 6, Offset}}},
     {0x7821, "3DSTATE_VIEWPORT_STATE_POINTERS_SF_CLIP", 2, 2, k3D, PointToState, {{"offset", 1, 31, 6, InPlace}}},
     {0x7822, "3DSTATE_COARSE_PIXEL", 0, 9, k3D, Remember,
@@ -218,8 +222,8 @@ constexpr Command kCommands[] = {
     {0x7849, "3DSTATE_VF_INSTANCING", 3, 3, k3D, SetInstancing,
         {{"element", 1, 5, 0}, {"per instance", 1, 8}, {"step", 2}}},
     {0x784A, "3DSTATE_VF_SGVS", 2, 2, k3D, Remember,
-        {{"instance id", 1, 31}, {"component", 1, 30, 29}, {"element", 1, 21, 16},
-         {"vertex id", 1, 15}, {"component", 1, 14, 13}, {"element", 1, 5, 0}}},
+        {{"instance id", 1, 31}, {"its component", 1, 30, 29}, {"its element", 1, 21, 16},
+         {"vertex id", 1, 15}, {"its component", 1, 14, 13}, {"its element", 1, 5, 0}}},
     {0x784B, "3DSTATE_VF_TOPOLOGY", 2, 2, k3D, Remember, {{"topology", 1, 5, 0, Hex}}},
     {0x784D, "3DSTATE_PS_BLEND", 2, 2, k3D, Remember,
         {{"alpha to coverage", 1, 31}, {"writable target", 1, 30}, {"blend", 1, 29}, {"source alpha", 1, 28, 24, Hex},
@@ -243,9 +247,9 @@ constexpr Command kCommands[] = {
          {"forced samples", 1, 20, 18}, {"cull", 1, 17, 16}, {"multisampled", 1, 12}, {"solid offset", 1, 9},
          {"wireframe offset", 1, 8}, {"point offset", 1, 7}, {"front fill", 1, 6, 5}, {"back fill", 1, 4, 3},
          {"smooth lines", 1, 2}, {"scissor", 1, 1}, {"near depth clip", 1, 0},
-         {"depth offset", 2, Float}, {"scale", 3, Float}, {"clamp", 4, Float}}},
+         {"depth offset", 2, Float}, {"slope scale", 3, Float}, {"offset clamp", 4, Float}}},
     {0x7851, "3DSTATE_SBE_SWIZ", 11, 11, k3D, Ignore,
-        {{"sources", 1, 4, 0}, {"", 1, 20, 16}, {"", 2, 4, 0}, {"", 2, 20, 16}, {"", 3, 4, 0}, {"", 3, 20, 16},
+        {{"", 1, 4, 0}, {"", 1, 20, 16}, {"", 2, 4, 0}, {"", 2, 20, 16}, {"", 3, 4, 0}, {"", 3, 20, 16},
          {"", 4, 4, 0}, {"", 4, 20, 16}, {"", 5, 4, 0}, {"", 5, 20, 16}, {"", 6, 4, 0}, {"", 6, 20, 16},
          {"", 7, 4, 0}, {"", 7, 20, 16}, {"", 8, 4, 0}, {"", 8, 20, 16}, {"wrap", 9, Hex}, {"wrap", 10, Hex}}},
     {0x7852, "3DSTATE_WM_HZ_OP", 5, 5, k3D, Remember,
@@ -258,7 +262,7 @@ constexpr Command kCommands[] = {
 
     {0x7900, "3DSTATE_DRAWING_RECTANGLE", 4, 0, k3D, Remember,
         {{"core", 0, 15, 14}, {"left", 1, 15, 0}, {"top", 1, 31, 16}, {"right", 2, 15, 0}, {"bottom", 2, 31, 16},
-         {"origin x", 3, 15, 0}, {"y", 3, 31, 16}}},
+         {"origin x", 3, 15, 0}, {"origin y", 3, 31, 16}}},
     {0x7911, "3DSTATE_MONOFILTER_SIZE", 2, 2, k3D, Ignore, {{"width", 1, 5, 3}, {"height", 1, 2, 0}}},
     {0x7912, "3DSTATE_PUSH_CONSTANT_ALLOC_VS", 2, 2, k3D, Remember, kPushPartition},
     {0x7913, "3DSTATE_PUSH_CONSTANT_ALLOC_HS", 2, 2, k3D, Remember, kPushPartition},
@@ -283,10 +287,10 @@ constexpr Command kCommands[] = {
          {"texture invalidate", 1, 10}, {"instruction invalidate", 1, 11}, {"target flush", 1, 12},
          {"depth stall", 1, 13}, {"write", 1, 15, 14}, {"media clear", 1, 16}, {"TLB invalidate", 1, 18},
          {"CS stall", 1, 20}, {"global", 1, 24}, {"bit 27", 1, 27}, Field{"tile cache", 1, 28}.On(k11),
-         {"address", 2, 31, 2, Address}, {"data", 4, Hex}, {"", 5, Hex}}},
+         {"address", 2, 31, 2, Address}, {"data", 4, Hex}, {"data high", 5, Hex}}},
     {0x7B00, "3DPRIMITIVE", 7, 10, k3D, DrawPrimitive,
         {{"predicated", 0, 8}, {"UAV coherent", 0, 9}, {"indirect", 0, 10}, {"indexed", 1, 8}, {"draw auto", 1, 9},
-         {"topology", 1, 5, 0}, {"vertices", 2}, {"start", 3}, {"instances", 4}, {"first instance", 5},
+         {"vertices", 2}, {"start", 3}, {"instances", 4}, {"first instance", 5},
          {"base vertex", 6, Signed}}},
 };
 
@@ -309,6 +313,9 @@ constexpr uint32_t LengthMask(uint32_t header) {
     return (code >= 0x7843 && code <= 0x7847) || code == 0x7917 ? 0x1FF : 0xFF;
 }
 
+// Of an address's second dword.
+constexpr uint32_t kHighAddressBits = 0xFFFF;
+
 constexpr uint32_t ComputeUsedBits(const Command& command, Core core, uint32_t dword) {
     const uint32_t header = uint32_t{command.code} << 16;
     const uint32_t codeBits = Type(header) == 0 ? 0xFF800000 : 0xFFFF0000;
@@ -316,12 +323,18 @@ constexpr uint32_t ComputeUsedBits(const Command& command, Core core, uint32_t d
     for (const Field& field : command.fields) {
         if (!Includes(field.cores, core)) continue;
         if (field.dword == dword) bits |= field.Mask();
-        if (field.IsWide() && field.dword + 1u == dword) bits = ~0u;
+        if (field.IsWide() && field.dword + 1u == dword) bits |= kHighAddressBits;
     }
     return bits;
 }
 
-constexpr uint32_t kLongestCommand = 22;
+constexpr uint32_t kLongestCommand = [] {  // with one entry
+    int longest = 0;
+    for (const Command& command : kCommands)
+        for (const CommandLength length : {command.kin9, command.kin11})
+            longest = std::max(longest, length.fixed + length.entry);
+    return longest;
+}();
 
 // By command, family and dword.
 constexpr auto kUsedBits = [] {
@@ -339,7 +352,7 @@ constexpr auto kUsedBits = [] {
 
 uint64_t Field::Value(CommandDwords dwords) const {
     const uint64_t value = (dwords[dword] & Mask()) >> (IsWide() ? 0 : low);
-    return IsWide() ? value | uint64_t{dwords[dword + 1] & 0xFFFF} << 32 : value;
+    return IsWide() ? value | uint64_t{dwords[dword + 1] & kHighAddressBits} << 32 : value;
 }
 
 const Command* FindCommand(uint32_t header) {

@@ -166,6 +166,7 @@ void DrawPrimitive(GpuContext& gpu, CommandDwords command) {
         throw Refusal{"a rectangle has three vertices and no indices", 1};
     const Surface target = BoundSurface(gpu, 0);
     if (target.type == SurfaceType::Null) return;
+    if (counts.instances > target.sliceCount) throw Refusal{"an internal pass has an instance for each slice", 4};
     const PixelRectangle clip = ClipArea(gpu).Cut(target.Extent());
     const uint32_t firstAttribute = Bits(gpu.Remembered(code::kSbe)[1], 10, 5) * 2;
 

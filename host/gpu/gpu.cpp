@@ -12,13 +12,16 @@ constexpr uint16_t kBatchStart = 0x1880;
 constexpr uint16_t kSetPredicate = 0x0080;
 
 uint64_t JumpTarget(CommandDwords command, bool secondLevel) {
+    constexpr uint32_t kSecondLevel = 1 << 22, kPerProcess = 1 << 8;
     if (secondLevel) throw Refusal{"a second-level batch starts no other"};
+    if (!(command[0] & kSecondLevel)) throw Refusal{"without bit 22 the GPU never comes back from the jump"};
+    if (!(command[0] & kPerProcess)) throw Refusal{"without bit 8 the address is not the process's"};
     return AddressIn(command, 1, 2);
 }
 
 void CheckPipeline(const GpuContext& gpu, const Command& command) {
     if (command.pipeline == Pipeline::Any || (command.pipeline == Pipeline::Compute) == gpu.onCompute) return;
-    throw Refusal{std::string(command.name) + " stands on the " + (gpu.onCompute ? "compute" : "3D") +
+    throw Refusal{std::string("stands on the ") + (gpu.onCompute ? "compute" : "3D") +
                   " pipeline; PIPELINE_SELECT comes first"};
 }
 

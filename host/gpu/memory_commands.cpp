@@ -31,7 +31,8 @@ void StoreData(GpuContext& gpu, CommandDwords command) {
     const bool qword = Bits(command[0], 21, 21);
     if (qword && data.size() != 2) throw Refusal{"a qword store carries two dwords of data"};
     if (qword && address % 8) throw Refusal{"a qword store needs an address that is a multiple of 8", 1};
-    std::memcpy(gpu.At(address, data.size_bytes(), 1).data(), data.data(), data.size_bytes());
+    // A batch may store into itself.
+    std::memmove(gpu.At(address, data.size_bytes(), 1).data(), data.data(), data.size_bytes());
 }
 
 void CopyMemory(GpuContext& gpu, CommandDwords command) {
@@ -83,8 +84,9 @@ void ControlPipe(GpuContext& gpu, CommandDwords command) {
     const uint32_t write = Bits(flags, 15, 14);
     if (write == kWriteNothing) {
         // The address type of no write: Kin11 gives the bit another meaning.
-        const bool stalls = Bits(flags, 20, 20), marked = Bits(flags, 24, 24);
-        if (gpu.family == Family::Kin11 && stalls && !marked) throw Refusal{"Kin11 sets bit 24 beside a CS stall", 1};
+        const bool needsMark = Bits(flags, 20, 20) || Bits(flags, 2, 2), marked = Bits(flags, 24, 24);
+        if (gpu.family == Family::Kin11 && needsMark && !marked)
+            throw Refusal{"Kin11 sets bit 24 beside a CS stall and a state invalidate", 1};
         if (gpu.family == Family::Kin9 && marked) throw Refusal{"bit 24 without a write belongs to Kin11", 1};
         return;
     }

@@ -5,10 +5,9 @@ namespace {
 
 // Attribute 1 of the vertices is the colour.
 void ClearTarget(const PassRectangle& pass) {
-    const uint32_t slot = pass.firstAttribute + 1;
-    const Color& color = pass.corners[0].slots[slot];
+    const Color& color = pass.Attribute(pass.corners[0], 1);
     for (const Vertex& corner : pass.corners)
-        if (corner.slots[slot] != color) throw Refusal{"the corners of a clear carry different colours"};
+        if (pass.Attribute(corner, 1) != color) throw Refusal{"the corners of a clear carry different colours"};
     FillRectangle(pass.gpu, pass.target, pass.slice, pass.area, EncodeTexel(*pass.target.format, color));
 }
 

@@ -9,7 +9,7 @@ namespace host {
 // What vertex fetch made of a vertex: slots of four components. 0 is the header, 1 the position.
 struct Vertex {
     static constexpr uint32_t kSlots = 8;
-    std::array<std::array<uint32_t, 4>, kSlots> slots{};
+    std::array<Color, kSlots> slots{};
 };
 
 // One rectangle of one slice of the target.
@@ -20,6 +20,12 @@ struct PassRectangle {
     PixelRectangle area;  // what is left after all clipping
     const std::array<Vertex, 3>& corners;
     uint32_t firstAttribute;  // slot
+
+    const Color& Attribute(const Vertex& corner, uint32_t attribute) const {
+        const uint32_t slot = firstAttribute + attribute;
+        if (slot >= Vertex::kSlots) throw Refusal{"the pixel stage reads attributes behind those of the vertices"};
+        return corner.slots[slot];
+    }
 };
 
 struct PixelKernel {

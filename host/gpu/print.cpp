@@ -48,7 +48,7 @@ std::string FieldsText(const Command& command, CommandDwords dwords, Core core, 
         if (!value && isNamed) continue;
         if (!text.empty()) text += ", ";
         text += field.name;
-        if (isNamed && !field.IsFlag()) text += " ";
+        if (isNamed && !field.IsFlag()) text += " = ";
         if (!field.IsFlag()) text += ValueText(field, value, core);
     }
     return text;

@@ -10,8 +10,8 @@ namespace {
 using SurfaceState = std::array<uint32_t, 16>;
 
 // The number of elements of a buffer is spread over the size fields.
-uint32_t BufferElements(const SurfaceState& state) {
-    return (Bits(state[2], 6, 0) | Bits(state[2], 29, 16) << 7 | Bits(state[3], 31, 21) << 21) + 1;
+uint64_t BufferElements(const SurfaceState& state) {
+    return (Bits(state[2], 6, 0) | Bits(state[2], 29, 16) << 7 | Bits(state[3], 31, 21) << 21) + uint64_t{1};
 }
 
 // Kin9 finds a table beside the surface states, or keeps it itself while table edits are on; Kin11 finds it in the pool
@@ -35,6 +35,8 @@ void CheckShape(const Surface& surface) {
         throw Refusal{"a tiled surface begins at " + Hex(surface.address) + ", in the middle of a tile"};
     if (shape.left + uint64_t{shape.width} * shape.elementBytes > shape.rowPitch)
         throw Refusal{"a surface's rows are longer than its pitch of " + std::to_string(shape.rowPitch)};
+    if (shape.rowPitch % TileShapeOf(shape.tileMode).Width())
+        throw Refusal{"a surface's pitch of " + std::to_string(shape.rowPitch) + " cuts its tiles"};
     const bool hasSlices = surface.firstSlice || surface.sliceCount > 1 || shape.sampleCount > 1;
     if (hasSlices && shape.sliceRows < RowsOfMips(shape, surface.mip + 1))
         throw Refusal{"a surface's slices overlap, " + std::to_string(shape.sliceRows) + " rows apart"};
@@ -56,8 +58,11 @@ Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress) {
     SurfaceShape& shape = surface.shape;
     shape.elementBytes = surface.format->Bytes();
     if (surface.type == SurfaceType::Buffer) {
-        shape.width = BufferElements(state);
-        shape.rowPitch = shape.width * shape.elementBytes;
+        const uint64_t bytes = BufferElements(state) * shape.elementBytes;
+        if (bytes > INT32_MAX)
+            throw Refusal{"a surface state describes a buffer of " + std::to_string(bytes) + " bytes"};
+        shape.rowPitch = static_cast<uint32_t>(bytes);
+        shape.width = shape.rowPitch / shape.elementBytes;
         return surface;
     }
     if (surface.format->encoding == Encoding::Block) shape.blockWidth = shape.blockHeight = 4;
@@ -89,12 +94,14 @@ void FillRectangle(const GpuContext& gpu, const Surface& target, uint32_t slice,
     const uint32_t texelBytes = target.shape.elementBytes;
     const uint32_t first = area.left * texelBytes;
     const uint32_t count = (area.right - area.left) * texelBytes;
+    const uint32_t samples = target.shape.sampleCount;
+    const uint64_t end = EndOf(target.shape, target.mip, slice, samples - 1);
+    std::byte* memory = gpu.At(target.address, end).data();
+
     std::vector<std::byte> line(count);
     for (uint32_t at = 0; at < count; at += texelBytes) std::memcpy(&line[at], texel.data(), texelBytes);
-
-    for (uint32_t sample = 0; sample < target.shape.sampleCount; ++sample) {
+    for (uint32_t sample = 0; sample < samples; ++sample) {
         const PlacedMip mip = Place(target.shape, target.mip, slice, sample);
-        std::byte* memory = gpu.At(target.address, EndOf(target.shape, target.mip, slice, sample)).data();
         for (int32_t y = area.top; y < area.bottom; ++y) {
             mip.Row(y).ForEachRun(first, count, [&](uint64_t offset, uint32_t done, uint32_t length) {
                 std::memcpy(memory + offset, &line[done], length);

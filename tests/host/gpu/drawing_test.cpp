@@ -259,6 +259,9 @@ TEST_F(ClearTest, RefusesWhatWouldSpoilThePass) {
         {{0x78080003, 0x00004020, kLow + kVertices, kHigh, 64}, {}, "behind the end"},
         {{}, {.pitch = 16}, "longer than its pitch"},
         {{}, {.slices = 2, .sliceRows = 4}, "slices overlap"},
+        {{0x781F0004, 0x008007E0, 0, 0, ~0u, ~0u}, {}, "attributes behind those of the vertices"},
+        {{}, {.tileMode = 2, .pitch = 256}, "cuts its tiles"},
+        {{}, {.format = 0x000, .type = 4, .slices = 2048}, "describes a buffer of"},
         {{}, {.format = 0x123}, "0x123"},
         {{}, {.width = 16384, .height = 3000, .pitch = 65536}, "no resident allocation"},
     };
