@@ -3,8 +3,6 @@
 #include "driver/core/cmdbuf/commands/pipe_control.h"
 #include "driver/core/memory/gpu_access.h"
 
-#include <array>
-
 namespace CORE {
 namespace {
 

@@ -2,6 +2,7 @@
 // their last batch.
 #pragma once
 
+#include "driver/common/round_up.h"
 #include "driver/core/cmdbuf/space.h"
 
 #include <vector>
@@ -43,7 +44,7 @@ inline constexpr uint32_t kHeapsWithWindows = 2;  // surfaces and tables
 inline constexpr uint32_t kHeapOverhead = 4096;
 
 constexpr uint32_t RoundUpToPage(uint32_t bytes) {
-    return (bytes + 4095) & ~4095u;
+    return RoundUp(bytes, kPage);
 }
 
 // Memory that the CPU may write for as long as it exists. On failure the allocation stays as it is.

@@ -5,14 +5,6 @@
 #include "driver/core/device/function_tables.h"
 
 namespace CORE {
-namespace {
-
-// Part of ordinary work: the application asks again later.
-bool IsStillDrawing(HRESULT hr) {
-    return hr == DXGI_DDI_ERR_WASSTILLDRAWING || hr == D3DDDIERR_WASSTILLDRAWING;
-}
-
-}  // namespace
 
 void ReportError(Device& device, HRESULT hr, ErrorSite site) {
     if (!IsStillDrawing(hr)) {

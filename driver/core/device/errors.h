@@ -61,6 +61,11 @@ enum class ErrorSite : uint8_t {
     Blt = 124,
 };
 
+// Part of ordinary work: the application asks again later.
+constexpr bool IsStillDrawing(HRESULT hr) {
+    return hr == DXGI_DDI_ERR_WASSTILLDRAWING || hr == D3DDDIERR_WASSTILLDRAWING;
+}
+
 // Reports a failure once: to the submission log, the trace and the runtime. "Still drawing" reaches only the runtime.
 // A removed device gets its stubs here.
 void ReportError(Device& device, HRESULT hr, ErrorSite site);

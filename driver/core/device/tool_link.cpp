@@ -1,5 +1,6 @@
 #include "driver/core/device/tool_link.h"
 
+#include "driver/common/round_up.h"
 #include "driver/core/device/device.h"
 
 namespace CORE {
@@ -22,7 +23,7 @@ ToolLink::Mark ToolLink::EndOfBatch() {
     TrazoBatchRecord record{};
     if (tool_.batchEnds) tool_.batchEnds(static_cast<InstrumentedDevice*>(this), &record);
     auto* const buffer = static_cast<GpuAllocation*>(record.buffer);
-    const uint64_t offset = (uint64_t{record.recordSize} + 15) / 16 * 16 + kTrazoBatchDone;
+    const uint64_t offset = RoundUp(uint64_t{record.recordSize}, uint64_t{16}) + kTrazoBatchDone;
     if (!buffer || offset + sizeof(uint64_t) > buffer->surfaceSize) return {};
     return {buffer, offset};
 }

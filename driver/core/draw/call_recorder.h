@@ -8,7 +8,6 @@
 
 #include "driver/core/device/device.h"
 
-#include <algorithm>
 #include <cstddef>
 #include <memory>
 #include <new>

@@ -7,11 +7,11 @@ namespace CORE {
 
 BOOL DDI_CALL Flush(D3D10DDI_HDEVICE hDevice, UINT contextType, UINT flushFlags) {
     Device& device = DeviceFrom(hDevice);
+    ReplayRecordedCalls(device);
     if (flushFlags & kFlushReleaseTemporaryMemory) {
         device.uploads.reset();
         device.memory.releases.FreeAllPassed(CompletedFence(device.memory));
     }
-    ReplayRecordedCalls(device);
     if (contextType == kFlushContextVideo) return TRUE;  // this device has no video work
 
     const bool unlessEmpty = flushFlags & D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS;

@@ -25,6 +25,7 @@ HRESULT PrepareForDisplay(Device& device, std::span<const PresentSurface> surfac
     for (const PresentSurface& surface : surfaces) {
         Resource* const resource = ResourceFrom(surface.hSurface);
         if (!resource) continue;
+        if (surface.SubResourceIndex >= resource->desc.SubresourceCount()) return E_INVALIDARG;
         if (resource->desc.sampleCount > 1) return E_INVALIDARG;  // there is nothing that the display could read
         PrepareResourceForUse(device, *resource);
     }

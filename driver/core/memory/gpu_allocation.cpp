@@ -13,8 +13,6 @@
 namespace CORE {
 namespace {
 
-constexpr uint64_t kGpuPage = 4096;
-
 // --- addresses -----------------------------------------------------------------------------------------------------
 
 struct AddressRange {
@@ -40,7 +38,7 @@ const AddressRange& RangeFor(const SurfaceLayout& layout) {
         case MemoryUsage::Scratch:
             return kScratch;
         default:
-            return layout.pageSize > kGpuPage ? kLargePages : kSmallPages;
+            return layout.pageSize > kPage ? kLargePages : kSmallPages;
     }
 }
 
@@ -63,7 +61,7 @@ HRESULT MapGpuAddress(Device& device, GpuAllocation& allocation) {
         .MinimumAddress = range.minimum,
         .MaximumAddress = range.maximum,
         .hAllocation = allocation.hAllocation,
-        .SizeInPages = allocation.allocationSize / kGpuPage,
+        .SizeInPages = allocation.allocationSize / kPage,
         .Protection = isInternal ? kProtectionInternal : kProtectionResource,
         .DriverProtection = layout.pageSize,
     };
@@ -134,13 +132,11 @@ HRESULT Adopt(Device& device, RuntimeHandle hRTResource, GpuAllocation& allocati
     allocation.usage = request.usage;
     allocation.isPrimary = request.flags.Has(LayoutFlag::Primary);
     allocation.hasControlBit = request.protection != 0 || request.flags.Has(LayoutFlag::RenderCompression);
-    if (device.adapter.tracker) {
-        const bool isCommandBuffer = request.flags.Has(LayoutFlag::DriverData);
-        device.adapter.tracker->Track(allocation.hAllocation,
-                                      {.handle = allocation.hAllocation,
-                                       .detail = static_cast<uint32_t>(request.usage),
-                                       .kind = isCommandBuffer ? kTrackedCommandBuffer : kTrackedMemory});
-    }
+    const bool isCommandBuffer = request.flags.Has(LayoutFlag::DriverData);
+    device.adapter.tracker->Track(allocation.hAllocation,
+                                  {.handle = allocation.hAllocation,
+                                   .detail = static_cast<uint32_t>(request.usage),
+                                   .kind = isCommandBuffer ? kTrackedCommandBuffer : kTrackedMemory});
     return MapGpuAddress(device, allocation);
 }
 
@@ -199,7 +195,7 @@ void FreeMemory(AllocationState& memory) {
     if (!memory.device) return;
     Device& device = *memory.device;
     if (memory.hAllocation) {
-        if (device.adapter.tracker) device.adapter.tracker->Untrack(memory.hAllocation);
+        device.adapter.tracker->Untrack(memory.hAllocation);
         const D3DDDICB_DEALLOCATE2 arguments{.NumAllocations = 1, .HandleList = &memory.hAllocation};
         device.runtime.kernel.pfnDeallocate2Cb(device.runtime.hRTDevice, &arguments);
     }
@@ -212,6 +208,7 @@ void DestroySharedAllocations(Device& device, std::span<GpuAllocation> allocatio
     // The kernel driver keeps it for the batches that it has.
     if (std::ranges::any_of(allocations, [&](const GpuAllocation& one) { return IsInBatch(device, one); }))
         FlushDevice(device);
+    for (const GpuAllocation& allocation : allocations) device.adapter.tracker->Untrack(allocation.hAllocation);
     const D3DDDICB_DEALLOCATE2 arguments{.hResource = hRTResource};
     device.runtime.kernel.pfnDeallocate2Cb(device.runtime.hRTDevice, &arguments);
     for (GpuAllocation& allocation : allocations) {

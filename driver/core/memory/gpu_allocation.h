@@ -148,6 +148,7 @@ class CpuMapping {
 public:
     CpuMapping() = default;
     CpuMapping(const CpuMapping&) = delete;
+    CpuMapping& operator=(const CpuMapping&) = delete;
     ~CpuMapping();
 
     HRESULT Lock(Device& device, LockFlags flags, GpuAllocation& allocation);

@@ -11,8 +11,6 @@
 namespace CORE {
 namespace {
 
-constexpr uint64_t kPage = 4096;
-
 struct KindTraits {
     AllocationKind kind;
     MemoryUsage usage;
@@ -74,7 +72,7 @@ HRESULT CreateInternalAllocation(Device& device, AllocationKind kind, uint64_t s
     if (size == 0) return S_OK;
     if (size > UINT32_MAX - kPage) return E_OUTOFMEMORY;
     const KindTraits& traits = TraitsOf(kind);
-    const uint64_t rounded = RoundUp(size + traits.tail, kPage);
+    const uint64_t rounded = RoundUp<uint64_t>(size + traits.tail, kPage);
 
     GpuAllocation created;
     if (kFamily == Family::Kin9 && source == MemorySource::SystemMemory) {

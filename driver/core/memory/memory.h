@@ -44,7 +44,7 @@ struct Memory {
     // The fence that every submission signals. Its completed value is read where the GPU writes it.
     D3DKMT_HANDLE hFence = 0;
     const volatile UINT64* completedFenceAddress = &kNoFence;
-    uint32_t cpuWaits = 0;
+    std::atomic<uint32_t> cpuWaits = 0;  // creations that lack memory wait on any thread
 
     D3DKMT_HANDLE hPagingQueue = 0;
     D3DKMT_HANDLE hPagingFence = 0;

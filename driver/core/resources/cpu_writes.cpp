@@ -14,9 +14,7 @@ namespace {
 // --- how large a ring should be ------------------------------------------------------------------------------------
 
 uint32_t LimitedCapacity(uint64_t capacity, uint32_t slotSize) {
-    constexpr uint32_t kLargest = 0x100000;
-    constexpr uint32_t kPage = 4096;
-    if (capacity > kLargest) capacity = kLargest / slotSize * slotSize;
+    if (capacity > DiscardRing::kMostBytes) capacity = DiscardRing::kMostBytes / slotSize * slotSize;
     return RoundUp(static_cast<uint32_t>(capacity), kPage);
 }
 

@@ -8,16 +8,18 @@ namespace {
 template <class Take>
 void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, D3D10DDI_MAPPED_SUBRESOURCE* mapped, ErrorSite site,
          Take take) {
+    Resource* const buffer = ResourceFrom(hBuffer);
+    if (!buffer) [[unlikely]]
+        return;
     Device& device = DeviceFrom(hDevice);
     if (!mapped) return ReportError(device, kErrNullArgument, site);
-    Resource& buffer = *ResourceFrom(hBuffer);
-    PrepareResourceForUse(device, buffer);
+    PrepareResourceForUse(device, *buffer);
     std::byte* place;
-    if (const HRESULT hr = take(device, buffer, place); Failed(hr)) [[unlikely]] {
+    if (const HRESULT hr = take(device, *buffer, place); Failed(hr)) [[unlikely]] {
         *mapped = {};
         return ReportError(device, hr, site);
     }
-    *mapped = {place, buffer.desc.ByteSize(), 0};
+    *mapped = {place, buffer->desc.ByteSize(), 0};
 }
 
 }  // namespace
@@ -35,7 +37,7 @@ void DDI_CALL DynamicConstantBufferMapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D1
 
 // The memory stays mapped for the next time.
 void DDI_CALL DynamicConstantBufferUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT) {
-    NoteCpuWrite(DeviceFrom(hDevice), *ResourceFrom(hResource));
+    if (Resource* const buffer = ResourceFrom(hResource)) NoteCpuWrite(DeviceFrom(hDevice), *buffer);
 }
 
 }  // namespace CORE

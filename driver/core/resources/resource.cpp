@@ -15,15 +15,13 @@ constexpr uint32_t kWritableByGpu =
 
 // Buffers that are often written anew have room for several contents from the start, as far as their last page goes.
 DiscardRing RingFor(const ResourceDesc& desc) {
-    constexpr uint32_t kLargest = 0x100000;
-    constexpr uint32_t kPage = 4096;
     constexpr uint32_t kSlotAlignment = 16;  // more than any binding wants of its first byte
     const bool isInput = desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER) &&
                          !desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
     const bool isRewritten = desc.usage == D3D10_DDI_USAGE_DEFAULT || desc.usage == D3D10_DDI_USAGE_DYNAMIC;
     if (desc.IsShared()) return {};  // others see the memory that it has now
     if (!desc.IsBuffer() || !isRewritten || !(isInput || desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER))) return {};
-    if (desc.ByteSize() == 0 || desc.ByteSize() > kLargest) return {};
+    if (desc.ByteSize() == 0 || desc.ByteSize() > DiscardRing::kMostBytes) return {};
 
     const uint32_t slotSize = RoundUp(desc.ByteSize(), kSlotAlignment);
     return {.slotSize = slotSize, .capacity = RoundUp(slotSize, kPage), .nextOffset = slotSize};

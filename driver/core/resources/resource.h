@@ -63,6 +63,8 @@ inline SubresourceIndex IndexOf(const ResourceDesc& desc, uint32_t subresource) 
 
 // Slots of one allocation that discards of a buffer take in turn, so that most of them cost an addition.
 struct DiscardRing {
+    static constexpr uint32_t kMostBytes = 0x100000;
+
     uint32_t slotSize = 0;
     uint32_t capacity = 0;        // bytes; 0: every discard takes fresh memory
     uint32_t nextOffset = 0;      // behind the slot that holds the newest contents
@@ -137,7 +139,11 @@ struct alignas(16) Resource {
     explicit Resource(const ResourceDesc& desc);
     ~Resource();
 
-    SurfaceState surfaceState;  // of the whole resource: views and passes start from it
+    // Of the whole resource, for views and passes to start from. These stay as they were made, since any thread may be
+    // creating a view.
+    SurfaceState surfaceState;
+    SubresourcePlace secondPlane;  // of a format that has two
+
     GpuAllocation main;
     std::unique_ptr<GpuAllocation[]> slices;  // one for each array slice; `main` is empty then
 

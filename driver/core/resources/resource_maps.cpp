@@ -6,14 +6,8 @@
 #include "driver/core/resources/map_state.h"
 #include "driver/core/resources/surface_allocation.h"
 
-#include <algorithm>
-
 namespace CORE {
 namespace {
-
-bool IsStillDrawing(HRESULT hr) {
-    return hr == D3DDDIERR_WASSTILLDRAWING || hr == DXGI_DDI_ERR_WASSTILLDRAWING;
-}
 
 // --- the memory ----------------------------------------------------------------------------------------------------
 
@@ -198,8 +192,8 @@ void DDI_CALL ResourceUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResour
 BOOL DDI_CALL ResourceIsStagingBusy(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
     Device& device = DeviceFrom(hDevice);
     ReplayRecordedCalls(device);
-    const Resource* resource = ResourceFrom(hResource);
-    return resource && IsInBatch(device, resource->main);
+    Resource* const resource = ResourceFrom(hResource);
+    return resource && IsInBatch(device, *resource);
 }
 
 }  // namespace CORE

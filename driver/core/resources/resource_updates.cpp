@@ -195,10 +195,11 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
 void DDI_CALL DefaultConstantBufferUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, UINT,
                                                        const D3D10_DDI_BOX* pDstBox, const void* pSysMem, UINT, UINT,
                                                        UINT copyFlags) {
+    Resource* const buffer = ResourceFrom(hDst);
+    if (!buffer) return;
     Device& device = DeviceFrom(hDevice);
-    Resource& buffer = *ResourceFrom(hDst);
-    WriteBuffer(device, buffer, pDstBox, pSysMem, copyFlags);
-    NoteCpuWrite(device, buffer);
+    WriteBuffer(device, *buffer, pDstBox, pSysMem, copyFlags);
+    NoteCpuWrite(device, *buffer);
 }
 
 }  // namespace CORE

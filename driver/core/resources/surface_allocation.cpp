@@ -154,7 +154,6 @@ bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& des
 }
 
 uint32_t GuardBytes(const Device& device, const ResourceDesc& desc) {
-    constexpr uint32_t kPage = 4096;
     const bool isGuarded = device.adapter.info.Has(adapter_info::kGuardsVertexBuffers);
     return isGuarded && desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER) ? kPage : 0;
 }

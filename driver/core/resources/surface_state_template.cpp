@@ -126,6 +126,8 @@ void BuildResourceSurfaceState(const Device& device, Resource& resource) {
         DescribeAuxiliary(device, resource, state);
     }
     resource.surfaceState = state;
+    if (resource.desc.Format().planeCount > 1)
+        resource.secondPlane = device.adapter.layouts->PlaceSubresource(resource.Layout(), 0, 0, 1);
 }
 
 // --- the bytes of a resource ---------------------------------------------------------------------------------------

@@ -1,7 +1,6 @@
 #include "driver/core/resources/view_surfaces.h"
 
 #include "driver/core/device/device.h"
-#include "driver/core/memory/gpu_access.h"
 #include "driver/core/resources/surface_state_template.h"
 
 #include <algorithm>
@@ -14,7 +13,9 @@ bool ReadsStencil(uint32_t format) {
 }
 
 // The stencil surface has a byte a texel, which shaders expect in green.
-void DescribeStencil(const Device& device, SurfaceState& state) {
+void DescribeStencil(const Device& device, const GpuAllocation& memory, SurfaceState& state) {
+    DescribeMemory(device, memory, state);
+    state.TakeAuxiliaryFrom({});
     SetSurfaceFormat(device, state, SurfaceFormat::R8_UINT);
     state.Set<surface::kRedFrom>(ChannelSource::Zero);
     state.Set<surface::kGreenFrom>(ChannelSource::Red);
@@ -46,11 +47,10 @@ HRESULT ShowBuffer(const Device& device, const Resource& resource, const ViewRan
 }
 
 // The second plane has half the size. Each of its elements holds both colour differences.
-void ShowSecondPlane(const Device& device, const Resource& resource, View& view) {
+void ShowSecondPlane(const Resource& resource, View& view) {
     const D3D10DDI_MIPINFO& size = resource.desc.mip0;
-    const SubresourcePlace place = device.adapter.layouts->PlaceSubresource(resource.Layout(), 0, 0, 1);
-    view.offset = static_cast<uint32_t>(place.offset);
-    view.surfaceState.Set<surface::kYOffset>(place.firstRow);
+    view.offset = static_cast<uint32_t>(resource.secondPlane.offset);
+    view.surfaceState.Set<surface::kYOffset>(resource.secondPlane.firstRow);
     view.surfaceState.Set<surface::kWidth>((size.TexelWidth + 1) / 2);
     view.surfaceState.Set<surface::kHeight>((size.TexelHeight + 1) / 2);
 }
@@ -108,7 +108,7 @@ HRESULT ShowTexture(const Device& device, const Resource& resource, D3D10DDIRESO
     state = resource.surfaceState;
     state.Set<surface::kType>(SurfaceTypeOf(isWrittenCube ? D3D10DDIRESOURCE_TEXTURE2D : dimension));
     SetSurfaceFormat(device, state, SurfaceFormatOf(view.format, desc.IsDepthStencil()));
-    if (isSecondPlane) ShowSecondPlane(device, resource, view);
+    if (isSecondPlane) ShowSecondPlane(resource, view);
     DescribeLevels(range, use, state);
     DescribeSlices(resource, view, state);
     return S_OK;
@@ -125,6 +125,8 @@ HRESULT ShowResource(const Device& device, Resource& resource, D3D10DDIRESOURCE_
     return hr;
 }
 
+// Another thread may be creating the view while the resource takes fresh memory, so all that would be the same there
+// comes from the resource's own surface state.
 void ShowMemory(const Device& device, Resource& resource, View& view) {
     const bool isStencil = ReadsStencil(view.format) && resource.depth && resource.depth->stencil;
     view.cachedResource = &resource;
@@ -135,10 +137,10 @@ void ShowMemory(const Device& device, Resource& resource, View& view) {
     SurfaceState& state = view.surfaceState;
     const auto type = SurfaceType(state.Get<surface::kType>());
     if (type == SurfaceType::Null) return;
-    if (type == SurfaceType::Buffer) return state.Set<surface::kMemoryControl>(MemoryControl(device, *view.memory));
-    DescribeMemory(device, *view.memory, state);
-    state.TakeAuxiliaryFrom(isStencil ? SurfaceState{} : resource.surfaceState);
-    if (isStencil) DescribeStencil(device, state);
+    if (type == SurfaceType::Buffer) return state.Take<surface::kMemoryControl>(resource.surfaceState);
+    if (isStencil) return DescribeStencil(device, *view.memory, state);
+    state.TakeMemoryFrom(resource.surfaceState);
+    state.TakeAuxiliaryFrom(resource.surfaceState);
 }
 
 void UseAlias(const Device& device, RenderTargetView& view) {

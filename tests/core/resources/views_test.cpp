@@ -276,6 +276,30 @@ TEST_F(SUITE(Views), KeepACounterForBuffersThatShadersAppendTo) {
     });
 }
 
+// --- other threads -------------------------------------------------------------------------------------------------
+
+// Another thread may create a view in the moment when a map has taken the old memory away.
+TEST_F(SUITE(Views), AreCreatedWhileTheirResourceChangesMemory) {
+    constexpr UINT kDynamic = D3D10_DDI_USAGE_DYNAMIC;
+    const host::ShaderResourceView kViews[] = {
+        {.resource = device.Create(host::Texture{.width = 16, .height = 16, .bind = kSampled, .usage = kDynamic})},
+        {.resource = device.Create(
+             host::Texture{.width = 16, .height = 16, .format = DXGI_FORMAT_NV12, .bind = kSampled, .usage = kDynamic}),
+         .format = DXGI_FORMAT_R8G8_UNORM},
+        {.resource = device.Create(host::Buffer{.size = 64, .bind = kSampled, .usage = kDynamic}),
+         .format = DXGI_FORMAT_R32_UINT,
+         .count = 16},
+    };
+    for (const host::ShaderResourceView& view : kViews) {
+        Resource& resource = *ResourceFrom(view.resource);
+        const SurfaceState usual = Look(device.Create(view)).surfaceState;
+        GpuAllocation taken = std::move(resource.main);
+        const auto created = device.Create(view);
+        resource.main = std::move(taken);
+        EXPECT_EQ(Look(created).surfaceState, usual);
+    }
+}
+
 // --- refusals ------------------------------------------------------------------------------------------------------
 
 TEST_F(SUITE(Views), RefuseWhatTheResourceDoesNotHave) {

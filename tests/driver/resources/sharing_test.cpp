@@ -1,5 +1,6 @@
 // Resources that several devices use, and the auxiliary surfaces that go with them.
 #include "tests/device_test.h"
+#include "tests/driver/event_providers.h"
 #include "tests/resource_flags.h"
 
 #include <array>
@@ -53,6 +54,17 @@ TEST_P(SharedResources, FailuresLeaveNothingBehind) {
         EXPECT_EQ(other.TakeErrors().empty(), opened.pDrvPrivate != nullptr);
         if (opened.pDrvPrivate) other.Destroy(opened);
     });
+}
+
+TEST_P(SharedResources, AreTrackedWhileTheyExist) {
+    constexpr uint16_t kGone = 3;
+    const auto resource = device.Create(Texture{.width = 64, .bind = kTarget, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
+    platform::EnableProvider(kTrackedObjects, 0, 0);
+    device.Destroy(resource);
+    platform::DisableProvider(kTrackedObjects);
+    const auto events = platform::TakeRecordedEvents();
+    ASSERT_EQ(events.size(), 1);
+    EXPECT_EQ(events[0].event.id, kGone);
 }
 
 TEST_P(SharedResources, ForeignDataIsRefused) {

@@ -72,6 +72,11 @@ struct SurfaceState {
         SetBits<Field.high, Field.low>(dwords[Field.dword], (static_cast<uint32_t>(value) - Field.less) / Field.unit);
     }
 
+    template <SurfaceField... Fields>
+    constexpr void Take(const SurfaceState& other) {
+        (Set<Fields>(other.Get<Fields>()), ...);
+    }
+
     // Formats have 13 bits, in two places.
     constexpr SurfaceFormat Format() const {
         return SurfaceFormat(GetBits<27, 27>(dwords[0]) << 12 | GetBits<26, 18>(dwords[0]));
@@ -112,6 +117,12 @@ struct SurfaceState {
     constexpr void SetClearColorAddress(GpuAddress address) {
         Set<surface::kClearValueInMemory>(1);
         SetQword(12, (address & ~GpuAddress{0x3F}) | (dwords[12] & 0x3F));
+    }
+
+    // How a texture lies in its memory, and how the GPU caches it.
+    constexpr void TakeMemoryFrom(const SurfaceState& other) {
+        Take<surface::kMemoryControl, surface::kTileMode, surface::kVerticalAlignment, surface::kHorizontalAlignment,
+             surface::kPitch, surface::kSliceRows, surface::kMipTailStart>(other);
     }
 
     // Everything about the auxiliary surface and its clear colour.
