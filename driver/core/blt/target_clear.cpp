@@ -1,9 +1,9 @@
 #include "driver/core/blt/target_clear.h"
 
 #include "driver/core/blt/internal_pass.h"
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/draw/call_recorder.h"
 #include "driver/core/resources/pending_work.h"
 #include "driver/core/resources/surface_state_template.h"
 

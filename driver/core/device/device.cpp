@@ -1,11 +1,11 @@
 #include "driver/core/device/device.h"
 
 #include "driver/common/exceptions.h"
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/core_interface.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/function_tables.h"
 #include "driver/core/device/tool_link.h"
-#include "driver/core/draw/call_recorder.h"
 #include "driver/core/resources/upload_buffer.h"
 #include "platform/module.h"
 #include "platform/process.h"

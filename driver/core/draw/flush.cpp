@@ -1,6 +1,6 @@
 // The runtime's own flush.
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/draw/call_recorder.h"
 #include "driver/core/resources/upload_buffer.h"
 
 namespace CORE {

@@ -1,6 +1,6 @@
 // Resources that devices share change hands: the batch that uses one is submitted before another device may have it.
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/draw/call_recorder.h"
 #include "driver/core/resources/resource.h"
 
 namespace CORE {

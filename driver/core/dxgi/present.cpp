@@ -1,7 +1,7 @@
 // Shows finished surfaces. The driver copies nothing: it does what is still owed to them, submits the batch that drew
 // them, and hands their memory to DXGI.
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/draw/call_recorder.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/resource.h"

@@ -1,7 +1,7 @@
 // Where the CPU writes what a buffer shall hold next, while the GPU still reads what it held before.
 #pragma once
 
-#include "driver/core/draw/call_recorder.h"
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/resources/resource.h"
 
 namespace CORE {

@@ -1,6 +1,6 @@
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/draw/call_recorder.h"
 #include "driver/core/resources/pending_work.h"
 
 namespace CORE {

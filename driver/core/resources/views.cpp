@@ -1,8 +1,8 @@
 #include "driver/core/resources/views.h"
 
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/draw/call_recorder.h"
 #include "driver/core/resources/surface_state_template.h"
 #include "driver/core/resources/view_surfaces.h"
 

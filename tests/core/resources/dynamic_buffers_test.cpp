@@ -1,5 +1,5 @@
 // Buffers that the CPU writes again and again while the GPU still reads what they held.
-#include "driver/core/draw/call_recorder.h"
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "tests/core/resources/busy_resources.h"
 
 namespace CORE {

@@ -1,4 +1,4 @@
-#include "driver/core/draw/call_recorder.h"
+#include "driver/core/cmdbuf/call_recorder.h"
 
 #include "tests/core/core_test.h"
 

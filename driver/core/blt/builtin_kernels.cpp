@@ -1,7 +1,7 @@
-#include "ddi/kernel_driver.h"
 #include "driver/core/blt/builtin_kernels.h"
 
-#if CORE_FAMILY == 11
+#include "ddi/kernel_driver.h"
+
 namespace CORE {
 namespace {
 
@@ -17,4 +17,3 @@ const BuiltinKernel kClearTargetKernel = {
 };
 
 }  // namespace CORE
-#endif
