@@ -1,7 +1,5 @@
 // Writing commands against copying the same bytes. Both end in ordinary memory here; in the write-combined memory of a
 // batch the bytes themselves set the pace.
-#define CORE kin9
-#define CORE_FAMILY 9
 #include "driver/core/cmdbuf/command_stream.h"
 
 #include "bench/ratio.h"

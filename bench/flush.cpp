@@ -1,6 +1,4 @@
 // A flush against copying the bytes that it submits. The kernel driver's part is in it, but no GPU.
-#define CORE kin9
-#define CORE_FAMILY 9
 #include "driver/core/cmdbuf/space.h"
 
 #include "bench/ratio.h"

@@ -1,6 +1,4 @@
 // What each command pays for the memory that it names, against reading the fence that says whether anything is to do.
-#define CORE kin9
-#define CORE_FAMILY 9
 #include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_access.h"
 

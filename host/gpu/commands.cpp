@@ -93,7 +93,8 @@ constexpr Command kCommands[] = {
     {0x7105, "GPGPU_WALKER", 15, 15, kCompute, Dispatch,
         {{"predicated", 0, 8}, {"indirect", 0, 10}, {"descriptor", 1, 5, 0, Hex},
          {"constant bytes", 2, 16, 0}, {"constants", 3, 31, 6, InPlace},
-         {"lanes code", 4, 31, 30}, {"threads - 1", 4, 13, 8}, {"groups x", 7}, {"groups y", 10}, {"groups z", 12}, {"mask", 13, Hex}, {"last mask", 14, Hex}}},
+         {"lanes code", 4, 31, 30}, {"threads - 1", 4, 13, 8},
+         {"groups x", 7}, {"groups y", 10}, {"groups z", 12}, {"mask", 13, Hex}, {"last mask", 14, Hex}}},
 
     {0x7804, "3DSTATE_CLEAR_PARAMS", 3, 3, k3D, Remember, {{"depth", 1, Float}, {"valid", 2, 0}}},
     {0x7805, "3DSTATE_DEPTH_BUFFER", 8, 8, k3D, Remember,
@@ -298,6 +299,11 @@ constexpr Command kCommands[] = {
 
 static_assert(std::ranges::is_sorted(kCommands, {}, &Command::code));
 
+static_assert(std::ranges::all_of(kCommands, [](const Command& command) {
+    const auto fits = [](CommandLength length) { return length.fixed + length.entry <= kLongestCommand; };
+    return fits(command.kin9) && fits(command.kin11);
+}));
+
 constexpr uint32_t Type(uint32_t header) {
     return header >> 29;
 }
@@ -327,14 +333,6 @@ constexpr uint32_t ComputeUsedBits(const Command& command, Core core, uint32_t d
     }
     return bits;
 }
-
-constexpr uint32_t kLongestCommand = [] {  // with one entry
-    int longest = 0;
-    for (const Command& command : kCommands)
-        for (const CommandLength length : {command.kin9, command.kin11})
-            longest = std::max(longest, length.fixed + length.entry);
-    return longest;
-}();
 
 // By command, family and dword.
 constexpr auto kUsedBits = [] {

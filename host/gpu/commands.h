@@ -1,4 +1,5 @@
-// What the GPU knows of every command: its length on each family, its fields, and what executes it.
+// What the GPU knows of every command: its length on each family, its fields, and what executes it. A new command is a
+// row in commands.cpp; if it does more than state to remember, its function joins those of execute.h.
 #pragma once
 
 #include "ddi/adapter_info.h"
@@ -84,5 +85,6 @@ uint32_t AnnouncedLength(uint32_t header);
 uint32_t UsedBits(const Command& command, Core core, uint32_t dword);
 
 inline constexpr uint32_t kBatchEnd = 0x05000000;
+inline constexpr uint32_t kLongestCommand = 22;  // with one entry
 
 }  // namespace host

@@ -63,7 +63,7 @@ struct GpuContext {
 
     Registers registers;
     uint64_t previousSource0 = 0, previousSource1 = 0;  // of the last evaluated predicate
-    bool skipping = false;                              // commands obey a predicate that is false
+    bool obeysPredicate = false;                        // between two MI_SET_PREDICATE
     bool onCompute = false;                             // the selected pipeline
     uint64_t depthCount = 0;                            // pixels that passed the depth test
 
@@ -106,8 +106,7 @@ struct GpuContext {
 private:
     // Codes of state commands differ in their low 9 bits.
     static constexpr uint32_t Slot(uint16_t code) { return code & 0x1FF; }
-    static constexpr uint32_t kLongestState = 12;
-    std::array<std::array<uint32_t, kLongestState>, 0x200> remembered_{};
+    std::array<std::array<uint32_t, kLongestCommand>, 0x200> remembered_{};
 };
 
 }  // namespace host

@@ -39,7 +39,9 @@ void RunBatch(GpuContext& gpu, uint64_t address, uint32_t length, bool secondLev
         gpu.statistics.bytes += dwords.size_bytes();
         CheckPipeline(gpu, command);
         CheckAddresses(gpu, command, dwords);
-        if (gpu.skipping && command.code != kSetPredicate) return;
+        if (dwords[0] == kBatchEnd && !secondLevel && gpu.obeysPredicate)
+            throw Refusal{"the commands of the next batch would obey the predicate as well"};
+        if (gpu.obeysPredicate && !gpu.Predicate() && command.code != kSetPredicate) return;
         if (command.code == kBatchStart)
             return RunBatch(gpu, JumpTarget(dwords, secondLevel), kToEndOfAllocation, true);
         command.execute(gpu, dwords);

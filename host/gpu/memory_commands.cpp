@@ -55,7 +55,7 @@ void StoreRegister(GpuContext& gpu, CommandDwords command) {
 void SetPredicate(GpuContext& gpu, CommandDwords command) {
     const uint32_t mode = Bits(command[0], 1, 0);
     if (mode != 0 && mode != 3) throw Refusal{"mode 3 obeys the predicate, 0 stops that; there is no other"};
-    gpu.skipping = mode == 3 && !gpu.Predicate();
+    gpu.obeysPredicate = mode == 3;
 }
 
 void EvaluatePredicate(GpuContext& gpu, CommandDwords command) {

@@ -11,14 +11,13 @@ namespace {
 // Records in the dynamic-state heap: what points to them, and their bytes.
 struct StatePointer {
     uint16_t code;
-    uint8_t lowestBit;
     uint8_t bytes;
 };
 
 constexpr StatePointer kStatePointers[] = {
-    {code::kColorCalc, 6, 24},  {code::kScissor, 5, 8},     {code::kClipViewport, 6, 64}, {code::kDepthViewport, 5, 8},
-    {code::kBlend, 6, 68},      {code::kSamplersVs, 5, 16}, {code::kSamplersHs, 5, 16},   {code::kSamplersDs, 5, 16},
-    {code::kSamplersGs, 5, 16}, {code::kSamplersPs, 5, 16},
+    {code::kColorCalc, 24},  {code::kScissor, 8},     {code::kClipViewport, 64}, {code::kDepthViewport, 8},
+    {code::kBlend, 68},      {code::kSamplersVs, 16}, {code::kSamplersHs, 16},   {code::kSamplersDs, 16},
+    {code::kSamplersGs, 16}, {code::kSamplersPs, 16},
 };
 
 constexpr uint16_t CodeOf(CommandDwords command) {
@@ -45,7 +44,8 @@ void Remember(GpuContext& gpu, CommandDwords command) {
 
 void PointToState(GpuContext& gpu, CommandDwords command) {
     const StatePointer& pointer = *std::ranges::find(kStatePointers, CodeOf(command), &StatePointer::code);
-    gpu.At(gpu.dynamicState + (command[1] & ~0u << pointer.lowestBit), pointer.bytes, 1);
+    constexpr uint32_t kValid = 1;
+    gpu.At(gpu.dynamicState + (command[1] & ~kValid), pointer.bytes, 1);
     gpu.Remember(command);
 }
 

@@ -203,11 +203,6 @@ void KernelDevice::RunGpu() {
     scheduler_.Run();
 }
 
-void KernelDevice::FinishPaging() {
-    const std::scoped_lock lock(state_.mutex);
-    scheduler_.FinishPaging();
-}
-
 void KernelDevice::Remove() {
     const std::scoped_lock lock(state_.mutex);
     scheduler_.Remove();

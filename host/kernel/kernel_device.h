@@ -43,8 +43,6 @@ public:
     Holdings Held() const;
     // Runs what was submitted, as far as it can go.
     void RunGpu();
-    // Lets all paging operations be done.
-    void FinishPaging();
     // As after a fault: every fence shows all ones, and the driver can only wait and release.
     void Remove();
     // What was presented since the last call, and what presenting answers from now on.

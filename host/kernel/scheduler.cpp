@@ -106,10 +106,6 @@ std::optional<PagingPoint> Scheduler::StartPaging(D3DKMT_HANDLE pagingQueue) {
     return PagingPoint{queue.fence, queue.lastRequest};
 }
 
-void Scheduler::FinishPaging() {
-    for (auto& [handle, queue] : pagingQueues_) queue.fence->Set(queue.lastRequest);
-}
-
 bool Scheduler::FinishPaging(const FenceValue& wanted) {
     const auto queue =
         std::ranges::find_if(pagingQueues_, [&](auto& entry) { return entry.second.fence == wanted.fence; });

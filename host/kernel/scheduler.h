@@ -47,7 +47,6 @@ public:
     // --- for tests -------------------------------------------------------------------------------------------------
 
     void Run();
-    void FinishPaging();
     void Remove();
     bool IsRemoved() const { return removed_; }
     Gpu* FirstGpu() { return contexts_.empty() ? nullptr : contexts_.begin()->second.gpu.get(); }

@@ -3,8 +3,8 @@
 //
 //     host::Adapter adapter(Family::Kin9);
 //     host::Device device(adapter);
-//     const auto target = device.Create(host::Texture{.width = 64, .height = 64, .bind =
-//     D3D10_DDI_BIND_RENDER_TARGET}); const auto view = device.Create(host::RenderTargetView{target});
+//     const auto target = device.Create(host::Texture{.width = 64, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+//     const auto view = device.Create(host::RenderTargetView{target});
 //     device.ClearRenderTargetView(view, std::array{1.0f, 0.0f, 0.0f, 1.0f}.data());
 //     device.Finish();
 //     EXPECT_EQ(device.Contents(target)[0], 0xFF0000FF);

@@ -130,6 +130,7 @@ TEST_F(GpuTest, RefusesWhatIsWrongAndSaysWhere) {
         {k9, {0x7B000005, 0x04, 3, 0, 1, 0, 0}, 4, "bits 0x4 of dword 1"},
         {k9, {0x18800101, 0x00100000, kHigh}, 0, "never comes back"},
         {k9, {0x05000000, 0x78180000, 0xFFFF}, 4, "never run"},
+        {k9, {0x00800003}, 4, "next batch"},
     };
     for (const auto& [family, commands, offset, reason] : cases) {
         Gpu gpu(family, memory);
