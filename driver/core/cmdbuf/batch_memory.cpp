@@ -37,8 +37,7 @@ void SetLimits(Device& device) {
     commands.surfaceHeap.limits = kSurfaceLimits;
     commands.vertexRing.limits = kVertexLimits;
     commands.instructionHeap.limits = kInstructionLimits;
-    if (device.traits.hardwareTables || device.traits.tablePoolRequired)
-        commands.bindingTablePool.limits = kTableLimits;
+    if (device.traits.HasTablePool()) commands.bindingTablePool.limits = kTableLimits;
     if (device.traits.hardwareTables) {
         commands.surfaceHeap.limits.maxWindow = kSurfaceLimits.maxSize;
         commands.bindingTablePool.limits.leastWindow = 2 * kTableLimits.keptFree;

@@ -8,7 +8,7 @@ namespace CORE {
 
 void ReportError(Device& device, HRESULT hr, ErrorSite site) {
     if (!IsStillDrawing(hr)) {
-        if (device.commands.log) device.commands.log->Append(ErrorRecord{hr, site});
+        device.commands.log->Append(ErrorRecord{hr, site});
         Trace(kDeviceErrorEvent, hr, static_cast<uint8_t>(site));
     }
     if (hr == D3DDDIERR_DEVICEREMOVED) device.removed = true;

@@ -145,8 +145,8 @@ void InstallRemovedFunctions(const RuntimeLink& runtime) {
 #include "ddi/device_functions.def"
 
     DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions = *runtime.dxgiFuncs;
-#define DXGI_FUNCTION(slot, name, record, loss) \
-    if (AfterLoss::loss == AfterLoss::Stub)     \
+#define DXGI_FUNCTION(slot, name, record, loss)                                            \
+    if (AfterLoss::loss == AfterLoss::Stub && HasDxgiSlot(runtime.interfaceVersion, slot)) \
         dxgiFunctions.pfn##name = Removed<D3DDDIERR_DEVICEREMOVED, decltype(dxgiFunctions.pfn##name)>::Call;
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
