@@ -37,8 +37,7 @@ uint32_t ToFloatOf(uint32_t bits, float value) {
     return value < 0 ? 0 : (FloatToHalf(value) & 0x7FFF) >> (15 - bits);
 }
 
-}  // namespace
-
+// One channel in the bits of its format: too large or too small becomes the nearest, and not a number becomes 0.
 uint32_t EncodeChannel(ChannelType type, uint32_t bits, float value) {
     const uint32_t highest = HighestIn(bits);
     switch (type) {
@@ -62,6 +61,8 @@ uint32_t EncodeChannel(ChannelType type, uint32_t bits, float value) {
             return 0;
     }
 }
+
+}  // namespace
 
 ClearValue ValueInOwnFormat(const FormatInfo& format, const Color& color) {
     if (format.type != ChannelType::Uint && format.type != ChannelType::Sint) return std::bit_cast<ClearValue>(color);

@@ -12,9 +12,6 @@ inline Color ColorFrom(const float* channels) {
     return {channels[0], channels[1], channels[2], channels[3]};
 }
 
-// One channel in the bits of its format: too large or too small becomes the nearest, and not a number becomes 0.
-uint32_t EncodeChannel(ChannelType type, uint32_t bits, float value);
-
 // For a target in its own format the GPU does the rest; 32-bit integers are all that it expects.
 ClearValue ValueInOwnFormat(const FormatInfo& format, const Color& color);
 

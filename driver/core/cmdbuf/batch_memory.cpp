@@ -1,6 +1,7 @@
 #include "driver/core/cmdbuf/batch_memory.h"
 
 #include "driver/common/exceptions.h"
+#include "driver/common/round_up.h"
 #include "driver/core/memory/gpu_access.h"
 
 #include <cstring>
@@ -140,13 +141,13 @@ void RewindHeaps(Device& device) {
 
 void WantMore(StateHeap& heap, uint32_t need) {
     const uint32_t size = SizeOfMemory(*heap.memory);
-    const uint32_t grown = size + RoundUpToPage(heap.limits.growsByHalf ? size / 2 : 1);
-    heap.nextSize = std::min(std::max(grown, RoundUpToPage(need) + kHeapOverhead), heap.limits.maxSize);
+    const uint32_t grown = size + RoundUp(heap.limits.growsByHalf ? size / 2 : 1, kPage);
+    heap.nextSize = std::min(std::max(grown, RoundUp(need, kPage) + kHeapOverhead), heap.limits.maxSize);
 }
 
 bool OpenWindow(StateHeap& heap, uint32_t need) {
     if (heap.limits.leastWindow == 0) return false;
-    const uint32_t step = RoundUpToPage(heap.used);
+    const uint32_t step = RoundUp(heap.used, kPage);
     const uint32_t taken = heap.base + step;
     const uint32_t size = SizeOfMemory(*heap.memory);
     if (taken + std::max(heap.limits.leastWindow, need + kHeapOverhead) > size) return false;

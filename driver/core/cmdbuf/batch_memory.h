@@ -2,7 +2,6 @@
 // their last batch.
 #pragma once
 
-#include "driver/common/round_up.h"
 #include "driver/core/cmdbuf/space.h"
 
 #include <vector>
@@ -42,10 +41,6 @@ inline constexpr uint32_t kHeapsWithWindows = 2;  // surfaces and tables
 
 // What heaps hold from the start, and what ends a batch, fits into this.
 inline constexpr uint32_t kHeapOverhead = 4096;
-
-constexpr uint32_t RoundUpToPage(uint32_t bytes) {
-    return RoundUp(bytes, kPage);
-}
 
 // Memory that the CPU may write for as long as it exists. On failure the allocation stays as it is.
 HRESULT CreateHeapMemory(Device& device, AllocationKind kind, uint64_t size, GpuAllocation& memory);

@@ -33,6 +33,19 @@ HRESULT AllocateSlices(Device& device, Resource& resource, const LayoutRequest& 
     return AllocateForLayouts(device, resource.Allocations(), resource.hRTResource);
 }
 
+bool MayHaveControlSurface(const ResourceDesc& desc) {
+    constexpr uint32_t kBinds = D3D10_DDI_BIND_SHADER_RESOURCE | D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT;
+    return !desc.IsBuffer() && desc.usage == D3D10_DDI_USAGE_DEFAULT && !(desc.bindFlags & ~kBinds);
+}
+
+// Whether the render pipeline compresses the resource's texels. That doesn't always pay, so a switch has to ask for it.
+// The control surface then lies behind the main one, where whoever opens the resource finds it.
+bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& desc) {
+    return device.adapter.switches.renderCompression && MayHaveControlSurface(desc) &&
+           desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount == 1 && desc.mapFlags == 0 &&
+           !desc.isPrimary && IsCompressible(desc.format);
+}
+
 // Where the surface is sampled. As for colours, a switch has to ask for it.
 bool HasCompressedStencil(const Device& device, const ResourceDesc& desc) {
     return device.adapter.switches.renderCompression && desc.IsDepthStencil() && desc.Format().hasStencil &&
@@ -92,11 +105,6 @@ HRESULT AllocateDepthAux(Device& device, const ResourceDesc& desc, DepthAux& dep
 
 // --- control surfaces ----------------------------------------------------------------------------------------------
 
-bool MayHaveControlSurface(const ResourceDesc& desc) {
-    constexpr uint32_t kBinds = D3D10_DDI_BIND_SHADER_RESOURCE | D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT;
-    return !desc.IsBuffer() && desc.usage == D3D10_DDI_USAGE_DEFAULT && !(desc.bindFlags & ~kBinds);
-}
-
 bool HasFastClears(const Device& device, const ResourceDesc& desc, const SurfaceLayout& layout) {
     constexpr uint32_t kTiled = D3DWDDM1_3DDI_RESOURCE_MISC_TILED | D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
     constexpr uint32_t kNever = ByFamily(kTiled, kTiled | kResourceMiscProtected | kResourceMisc40000);
@@ -146,12 +154,6 @@ HRESULT AllocateControlSurface(Device& device, Resource& resource) {
 }
 
 }  // namespace
-
-bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& desc) {
-    return device.adapter.switches.renderCompression && MayHaveControlSurface(desc) &&
-           desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount == 1 && desc.mapFlags == 0 &&
-           !desc.isPrimary && IsCompressible(desc.format);
-}
 
 uint32_t GuardBytes(const Device& device, const ResourceDesc& desc) {
     const bool isGuarded = device.adapter.info.Has(adapter_info::kGuardsVertexBuffers);

@@ -11,10 +11,6 @@ HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIM
 // The resource's `mapCopy`, unless it is there already.
 HRESULT AllocateMapCopy(Device& device, Resource& resource);
 
-// Whether the render pipeline compresses the resource's texels. Nobody has described when that pays, so a switch has to
-// ask for it. The control surface then lies behind the main one, where whoever opens the resource finds it.
-bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& desc);
-
 // What some adapters need behind a vertex buffer.
 uint32_t GuardBytes(const Device& device, const ResourceDesc& desc);
 

@@ -33,6 +33,22 @@ constexpr UsageRule kUsageRules[] = {
      MemoryUsage::TiledSampledTarget},
 };
 
+// What the memory of such a resource is for, which decides how the GPU caches it.
+MemoryUsage UsageOf(const ResourceDesc& desc) {
+    if (desc.Has(D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL)) return MemoryUsage::TilePool;
+    if (desc.Has(kResourceMisc2000)) return MemoryUsage::RestrictedShared;
+    if (desc.usage == D3D10_DDI_USAGE_STAGING) return MemoryUsage::Staging;
+    const bool isDrawn = desc.Binds(D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_SHADER_RESOURCE);
+    if (desc.isPrimary && desc.Binds(D3D10_DDI_BIND_PRESENT) && isDrawn) return MemoryUsage::PrimarySurface;
+
+    MemoryUsage usage{};
+    for (const UsageRule& rule : kUsageRules) {
+        if ((desc.bindFlags & rule.binds) == rule.binds) usage = desc.IsTiled() ? rule.tiledUsage : rule.usage;
+    }
+    const bool isApart = kFamily == Family::Kin9 && usage == MemoryUsage::SampledTarget && desc.primaryIndirect;
+    return isApart ? MemoryUsage::SampledTargetAlternate : usage;
+}
+
 // --- shape ---------------------------------------------------------------------------------------------------------
 
 LayoutType TypeOf(const ResourceDesc& desc) {
@@ -104,21 +120,6 @@ void DescribeDisplay(const DXGI_DDI_PRIMARY_DESC* primary, LayoutRequest& reques
 }
 
 }  // namespace
-
-MemoryUsage UsageOf(const ResourceDesc& desc) {
-    if (desc.Has(D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL)) return MemoryUsage::TilePool;
-    if (desc.Has(kResourceMisc2000)) return MemoryUsage::RestrictedShared;
-    if (desc.usage == D3D10_DDI_USAGE_STAGING) return MemoryUsage::Staging;
-    const bool isDrawn = desc.Binds(D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_SHADER_RESOURCE);
-    if (desc.isPrimary && desc.Binds(D3D10_DDI_BIND_PRESENT) && isDrawn) return MemoryUsage::PrimarySurface;
-
-    MemoryUsage usage{};
-    for (const UsageRule& rule : kUsageRules) {
-        if ((desc.bindFlags & rule.binds) == rule.binds) usage = desc.IsTiled() ? rule.tiledUsage : rule.usage;
-    }
-    const bool isApart = kFamily == Family::Kin9 && usage == MemoryUsage::SampledTarget && desc.primaryIndirect;
-    return isApart ? MemoryUsage::SampledTargetAlternate : usage;
-}
 
 LayoutRequest MainSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC* primary, bool compressed) {
     LayoutRequest request{.width = desc.ByteSize()};

@@ -5,9 +5,6 @@
 
 namespace CORE {
 
-// What the memory of such a resource is for, which decides how the GPU caches it.
-MemoryUsage UsageOf(const ResourceDesc& desc);
-
 // The surface of the application's texels or bytes. `primary` describes the display mode of one that is shown.
 LayoutRequest MainSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC* primary, bool compressed);
 
