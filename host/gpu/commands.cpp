@@ -19,6 +19,15 @@ using Fields = std::initializer_list<Field>;
 
 // clang-format off
 
+// --- what values mean -------------------------------------------------------------------------------------------------
+
+constexpr const char* kPipelines[] = {"3D", nullptr, "compute", nullptr};
+constexpr const char* kPostSyncWrites[] = {nullptr, "value", "depth count", "timestamp"};
+constexpr const char* kPredicateLoads[] = {nullptr, nullptr, "result", "inverted result"};
+constexpr const char* kPredicateCombinations[] = {nullptr, "and", "or", nullptr};
+constexpr const char* kPredicateComparisons[] = {nullptr, nullptr, "sources equal", "deltas equal"};
+constexpr const char* kCulls[] = {nullptr, "none", "front", "back"};
+
 // --- fields of commands that exist once per stage -----------------------------------------------------------------
 
 constexpr Fields kConstants = {
@@ -50,7 +59,8 @@ constexpr Command kCommands[] = {
     {0x0300, "MI_RS_CONTROL", 1, 1, kAny, ControlTableEdits, {{"start", 0, 0}}},
     {0x0500, "MI_BATCH_BUFFER_END", 1, 1, kAny, Ignore, {}},
     {0x0600, "MI_PREDICATE", 1, 1, kAny, EvaluatePredicate,
-        {{"load", 0, 7, 6}, {"combine", 0, 4, 3}, {"compare", 0, 1, 0}}},
+        {{"load", 0, 7, 6, kPredicateLoads}, {"combine", 0, 4, 3, kPredicateCombinations},
+         {"compare", 0, 1, 0, kPredicateComparisons}}},
     {0x1000, "MI_STORE_DATA_IMM", {3, 1}, {3, 1}, kAny, StoreData,
         {{"global", 0, 22}, {"qword", 0, 21}, {"clear colour", 0, 10}, {"address", 1, 31, 2, Address}, {"", 3, Hex}}},
     {0x1100, "MI_LOAD_REGISTER_IMM", 3, 3, kAny, LoadRegisterImmediate,
@@ -80,7 +90,7 @@ constexpr Command kCommands[] = {
     {0x6104, "GPGPU_CSR_BASE_ADDRESS", 3, 3, kAny, Ignore, {{"address", 1, Address}}},
     {0x680B, "3DSTATE_VF_STATISTICS", 1, 1, k3D, Ignore, {{"on", 0, 0}}},
     {0x6904, "PIPELINE_SELECT", 1, 1, kAny, SelectPipeline,
-        {{"mask", 0, 15, 8, Hex}, {"clock gating", 0, 4}, {"pipeline", 0, 1, 0}}},
+        {{"mask", 0, 15, 8, Hex}, {"clock gating", 0, 4}, {"pipeline", 0, 1, 0, kPipelines}}},
 
     {0x7000, "MEDIA_VFE_STATE", 9, 9, kCompute, Remember,
         {{"scratch", 1, 31, 10, Offset}, {"scratch size", 1, 3, 0},
@@ -245,7 +255,7 @@ constexpr Command kCommands[] = {
          {"input coverage", 1, 1, 0}}},
     {0x7850, "3DSTATE_RASTER", 5, 5, k3D, Remember,
         {{"depth clip", 1, 26}, {"conservative", 1, 24}, {"API mode", 1, 23, 22}, {"front counter-clockwise", 1, 21},
-         {"forced samples", 1, 20, 18}, {"cull", 1, 17, 16}, {"multisampled", 1, 12}, {"solid offset", 1, 9},
+         {"forced samples", 1, 20, 18}, {"cull", 1, 17, 16, kCulls}, {"multisampled", 1, 12}, {"solid offset", 1, 9},
          {"wireframe offset", 1, 8}, {"point offset", 1, 7}, {"front fill", 1, 6, 5}, {"back fill", 1, 4, 3},
          {"smooth lines", 1, 2}, {"scissor", 1, 1}, {"near depth clip", 1, 0},
          {"depth offset", 2, Float}, {"slope scale", 3, Float}, {"offset clamp", 4, Float}}},
@@ -286,7 +296,7 @@ constexpr Command kCommands[] = {
         {{"depth flush", 1, 0}, {"scoreboard stall", 1, 1}, {"state invalidate", 1, 2}, {"constant invalidate", 1, 3},
          {"vertex-fetch invalidate", 1, 4}, {"data flush", 1, 5}, {"state pointers off", 1, 9},
          {"texture invalidate", 1, 10}, {"instruction invalidate", 1, 11}, {"target flush", 1, 12},
-         {"depth stall", 1, 13}, {"write", 1, 15, 14}, {"media clear", 1, 16}, {"TLB invalidate", 1, 18},
+         {"depth stall", 1, 13}, {"write", 1, 15, 14, kPostSyncWrites}, {"media clear", 1, 16}, {"TLB invalidate", 1, 18},
          {"CS stall", 1, 20}, {"global", 1, 24}, {"bit 27", 1, 27}, Field{"tile cache", 1, 28}.On(k11),
          {"address", 2, 31, 2, Address}, {"data", 4, Hex}, {"data high", 5, Hex}}},
     {0x7B00, "3DPRIMITIVE", 7, 10, k3D, DrawPrimitive,

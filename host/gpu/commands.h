@@ -28,6 +28,10 @@ constexpr bool Includes(Core cores, Core core) {
     return static_cast<int>(cores) & static_cast<int>(core);
 }
 
+// What each value of a field means. A 0 without a meaning needs no mention.
+template <size_t kValues>
+using Meanings = const char* const (&)[kValues];
+
 // Some bits of a command. Bits that belong to no field have to be 0.
 struct Field {
     const char* name;
@@ -35,9 +39,16 @@ struct Field {
     uint8_t high, low;
     Show show;
     Core cores = Core::Both;
+    const char* const* meanings = nullptr;
 
     constexpr Field(const char* text, int at, int highest, int lowest, Show as = Show::Number)
         : name(text), dword(at), high(highest), low(lowest), show(as) {}
+    template <size_t kValues>
+    constexpr Field(const char* text, int at, int highest, int lowest, Meanings<kValues> values)
+        : Field(text, at, highest, lowest) {
+        if (kValues != 2u << (highest - lowest)) throw "a field needs a meaning, or null, for each value";
+        meanings = values;
+    }
     constexpr Field(const char* text, int at, int bit) : Field(text, at, bit, bit) {}
     constexpr Field(const char* text, int at, Show as = Show::Number) : Field(text, at, 31, 0, as) {}
 

@@ -22,8 +22,12 @@ CommandDwords GpuContext::Remembered(uint16_t code) const {
 
 std::span<std::byte> GpuContext::At(uint64_t address, uint64_t size, uint32_t dword) const {
     const std::span<std::byte> bytes = memory.From(address);
-    if (bytes.size() < size || bytes.empty())
-        throw Refusal{std::to_string(size) + " bytes at " + Hex(address) + " lie in no resident allocation", dword};
+    if (bytes.empty()) throw Refusal{Hex(address) + " lies in no resident allocation", dword};
+    if (bytes.size() < size) {
+        throw Refusal{std::to_string(size) + " bytes at " + Hex(address) + " run past their allocation, which has " +
+                          std::to_string(bytes.size()) + " from there on",
+                      dword};
+    }
     return bytes.first(size);
 }
 

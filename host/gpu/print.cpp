@@ -45,11 +45,12 @@ std::string FieldsText(const Command& command, CommandDwords dwords, Core core, 
         if (field.dword < first || field.dword > last || !Includes(field.cores, core)) continue;
         const uint64_t value = field.Value(dwords);
         const bool isNamed = *field.name;
-        if (!value && isNamed) continue;
+        const char* meaning = field.meanings ? field.meanings[value] : nullptr;
+        if (!value && isNamed && !meaning) continue;
         if (!text.empty()) text += ", ";
         text += field.name;
         if (isNamed && !field.IsFlag()) text += " = ";
-        if (!field.IsFlag()) text += ValueText(field, value, core);
+        if (!field.IsFlag()) text += meaning ? meaning : ValueText(field, value, core);
     }
     return text;
 }

@@ -115,7 +115,7 @@ TEST_F(GpuTest, RefusesWhatIsWrongAndSaysWhere) {
         {k11, {0x79000002, 0, 0, 0}, 0, "does not exist on Kin11"},
         {k9, {0x78080002, 0, 0, 0}, 0, "4 for each entry"},
         {k9, {0x78180000, 0x00010000}, 4, "bits 0x10000 of dword 1"},
-        {k9, {0x7A000004, 0x00004000, 0, 5, 0, 0}, 8, "PIPE_CONTROL: 1 bytes at 0x500000000 lie in no resident"},
+        {k9, {0x7A000004, 0x00004000, 0, 5, 0, 0}, 8, "PIPE_CONTROL: 0x500000000 lies in no resident allocation"},
         {k9, {0x7A000004, 0x00004000, kLowData, kHigh | 0x10000, 0, 0}, 12, "bits 0x10000 of dword 3"},
         {k9, {0x78080003, 0x00004020, kLowData + 0xFFF0, kHigh, 96}, 8, "96 bytes"},
         {k9, {0x10200003, kLowData + 4, kHigh, 1, 0}, 4, "multiple of 8"},
@@ -167,12 +167,13 @@ TEST_F(GpuTest, PrintsALineForEachCommand) {
     Gpu gpu(Family::Kin9, memory);
     EXPECT_EQ(
         gpu.Print(TestMemory::kBatch, batch.size() * 4),
-        "0x400000000  PIPE_CONTROL  depth flush, data flush, target flush, write = 1, CS stall, address = 0x400200000\n"
+        "0x400000000  PIPE_CONTROL  depth flush, data flush, target flush, write = value, CS stall, address = "
+        "0x400200000\n"
         "0x400000018  MI_LOAD_REGISTER_IMM  register = 0x2418 (MI_PREDICATE_RESULT)\n"
         "0x400000024  3DSTATE_VERTEX_ELEMENTS [valid, offset = 16, x = 1, y = 1, z = 1, w = 1] [valid, x = 2, y = 2, z "
         "= 2, w = 2]\n"
         "0x400000038  MI_BATCH_BUFFER_START  second level, per process, address = 0x400100000\n"
-        "    0x400100000  3DSTATE_RASTER  API mode = 2, front counter-clockwise, cull = 1, depth offset = 0.5\n"
+        "    0x400100000  3DSTATE_RASTER  API mode = 2, front counter-clockwise, cull = none, depth offset = 0.5\n"
         "    0x400100014  MI_BATCH_BUFFER_END\n"
         "0x400000044  MI_BATCH_BUFFER_END\n");
 }

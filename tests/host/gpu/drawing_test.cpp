@@ -263,7 +263,7 @@ TEST_F(ClearTest, RefusesWhatWouldSpoilThePass) {
         {{}, {.tileMode = 2, .pitch = 256}, "cuts its tiles"},
         {{}, {.format = 0x000, .type = 4, .slices = 2048}, "describes a buffer of"},
         {{}, {.format = 0x123}, "0x123"},
-        {{}, {.width = 16384, .height = 3000, .pitch = 65536}, "no resident allocation"},
+        {{}, {.width = 16384, .height = 3000, .pitch = 65536}, "run past their allocation"},
     };
     for (const auto& [before, target, reason] : cases) {
         Dwords commands = Pass(Family::Kin9, target, {{0, 0, 1, 1}}, {0, 0, 0, 0});
