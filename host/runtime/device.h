@@ -115,7 +115,12 @@ public:
     PfnRetrieveSubObject retrieveSubObject = nullptr;
 
 private:
-    struct Object;
+    struct Object {
+        HandleMemory memory;
+        std::function<void()> destroy;
+        std::optional<ResourceRecord> resource;
+    };
+
     template <class Handle, class Size, class Creator, class Destroyer>
     Handle CreateObject(Size size, Creator create, Destroyer destroy, std::optional<ResourceRecord> resource = {});
     void DestroyObject(void* address);
@@ -139,6 +144,7 @@ private:
     // Objects may be created on several threads, and errors come from the driver's own.
     std::mutex mutex_;
     std::vector<HRESULT> errors_;
+    static thread_local uint32_t errorsOnThisThread_;  // how a creation, which has no result, is seen to fail
     std::vector<std::unique_ptr<Object>> objects_;
     std::vector<void*> destroyedLater_;
     size_t misalignment_ = 0;
