@@ -99,6 +99,13 @@ void SettleModes(Device& device, bool isSubmitted) {
     }
 }
 
+// The GPU may still be reading what it was given last, so nobody gets room there any more.
+void LoseDevice(Device& device) {
+    device.removed = true;
+    RewindHeaps(device);
+    device.commands.stream.reserve = device.commands.stream.size;
+}
+
 }  // namespace
 
 void EmitMark(Device& device, GpuAllocation& memory, uint64_t offset, uint64_t value) {
@@ -154,7 +161,7 @@ void LoseState(Device& device, StateMask groups) {
 }
 
 HRESULT RenewBatch(Device& device) {
-    if (device.removed || !IsEmpty(device.commands)) return FlushDevice(device);
+    if (!IsEmpty(device.commands)) return FlushDevice(device);
     ++device.commands.batchFence;
     GrowBatchMemory(device);
     StartBatch(device);
@@ -163,10 +170,7 @@ HRESULT RenewBatch(Device& device) {
 
 HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
     CommandBuffer& commands = device.commands;
-    if (device.removed) {
-        RewindHeaps(device);
-        return S_OK;
-    }
+    if (device.removed) return S_OK;
     if (flags == FlushFlags::UnlessEmpty && IsEmpty(commands)) return S_OK;
 
     EmitEndOfBatch(device);
@@ -176,8 +180,7 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
     // What the kernel driver refused has left its memory free. Without any memory there is no next batch.
     if (Succeeded(hr) && Failed(TakeBatchMemory(device))) hr = D3DDDIERR_DEVICEREMOVED;
     if (hr == D3DDDIERR_DEVICEREMOVED) {
-        device.removed = true;
-        RewindHeaps(device);
+        LoseDevice(device);
         return hr;
     }
     StartBatch(device);

@@ -7,7 +7,6 @@ namespace CORE {
 namespace {
 
 HRESULT Refuse(Device& device) {
-    if (device.removed) return D3DDDIERR_DEVICEREMOVED;
     ReportError(device, E_OUTOFMEMORY, ErrorSite::Memory);
     return E_OUTOFMEMORY;
 }
@@ -45,6 +44,7 @@ bool FitsIntoBatch(Device& device, SpaceNeed need) {
 }  // namespace
 
 HRESULT MakeRoom(Device& device, const SpaceNeed& need) {
+    if (device.removed) return D3DDDIERR_DEVICEREMOVED;
     CommandBuffer& commands = device.commands;
     if (!CanEverFit(commands, need)) return Refuse(device);
     if (!FitsIntoBatch(device, need)) {

@@ -183,17 +183,19 @@ TEST_F(SUITE(Batches), EndEarlyWhenTheyReferToTooMuchMemory) {
     EXPECT_EQ(core.commands.batchFence, batch + 1);
 }
 
-// Whoever still writes needs no test of its own.
-TEST_F(SUITE(Batches), TakeAnythingOnceTheGpuIsGone) {
-    device.kernel.Remove();
-    FlushDevice(core, FlushFlags::EvenEmpty);
+// The GPU may still run what it was given before.
+TEST_F(SUITE(Batches), TakeNothingOnceTheDeviceIsLost) {
+    adapter.kernel.SetGpuPace(host::Pace::Late);
+    EXPECT_EQ(EnsureSpace(core, {.commands = 1024}), S_OK);
+    stream.Write(MiNoop{});
+    for (const uint32_t nth : {1, 2})
+        adapter.kernel.FailCall(host::KernelCall::SignalSynchronizationObjectFromGpu, nth, E_FAIL);
+    EXPECT_EQ(FlushDevice(core), D3DDDIERR_DEVICEREMOVED);
     EXPECT_THAT(device.TakeErrors(), ElementsAre(D3DDDIERR_DEVICEREMOVED));
-    for (uint32_t i = 0; i < 1000; ++i) {
-        EXPECT_EQ(EnsureSpace(core, {.commands = 1024, .dynamic = 1024, .surfaces = 1024}), S_OK);
-        for (uint32_t dword = 0; dword < 256; ++dword) stream.Write(MiNoop{});
-        core.commands.dynamicHeap.Take(1024, 1);
-        core.commands.surfaceHeap.Take(1024, 1);
-    }
+
+    for (const SpaceNeed& need : {SpaceNeed{.commands = 4}, SpaceNeed{.surfaces = 64}})
+        EXPECT_EQ(EnsureSpace(core, need), D3DDDIERR_DEVICEREMOVED);
+    EXPECT_EQ(FlushDevice(core, FlushFlags::EvenEmpty), S_OK);
     EXPECT_THAT(device.TakeErrors(), IsEmpty());
 }
 
