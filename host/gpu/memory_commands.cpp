@@ -1,6 +1,7 @@
 // Memory, registers, predicates and what a pipe control writes.
 #include "host/gpu/context.h"
 #include "host/gpu/execute.h"
+#include "host/placement/address_space.h"
 
 #include <cstring>
 
@@ -23,12 +24,23 @@ void WriteRegister(GpuContext& gpu, uint32_t offset, uint32_t value, uint32_t dw
     gpu.registers.Set(offset, value);
 }
 
+// A bit of the command says whether its address lies in the global address space.
+void CheckAddressSpace(CommandDwords command, uint32_t dword, int bit, MemoryUsage access) {
+    const bool wanted = IsGlobalAddress(access);
+    if (Bits(command[dword], bit, bit) == wanted) return;
+    throw Refusal{"bit " + std::to_string(bit) + " has to be " + std::to_string(wanted) +
+                      ", the address space that the layout library gives for access " +
+                      std::to_string(static_cast<int>(access)),
+                  dword};
+}
+
 }  // namespace
 
 void StoreData(GpuContext& gpu, CommandDwords command) {
     const uint64_t address = AddressIn(command, 1, 2);
     const CommandDwords data = command.subspan(3);
     const bool qword = Bits(command[0], 21, 21);
+    if (Bits(command[0], 10, 10)) CheckAddressSpace(command, 0, 22, MemoryUsage::RegisterLoad);  // a clear colour
     if (qword && data.size() != 2) throw Refusal{"a qword store carries two dwords of data"};
     if (qword && address % 8) throw Refusal{"a qword store needs an address that is a multiple of 8", 1};
     // A batch may store into itself.
@@ -36,6 +48,7 @@ void StoreData(GpuContext& gpu, CommandDwords command) {
 }
 
 void CopyMemory(GpuContext& gpu, CommandDwords command) {
+    for (const int bit : {21, 22}) CheckAddressSpace(command, 0, bit, MemoryUsage::MemoryCopy);
     gpu.Store(AddressIn(command, 1, 2), gpu.Load<uint32_t>(AddressIn(command, 3, 2), 3), 1);
 }
 
@@ -44,10 +57,12 @@ void LoadRegisterImmediate(GpuContext& gpu, CommandDwords command) {
 }
 
 void LoadRegister(GpuContext& gpu, CommandDwords command) {
+    CheckAddressSpace(command, 0, 22, MemoryUsage::RegisterLoad);
     WriteRegister(gpu, command[1], gpu.Load<uint32_t>(AddressIn(command, 2, 2), 2), 1);
 }
 
 void StoreRegister(GpuContext& gpu, CommandDwords command) {
+    CheckAddressSpace(command, 0, 22, MemoryUsage::RegisterStore);
     KnownRegister(gpu, command[1], 1);
     gpu.Store(AddressIn(command, 2, 2), gpu.registers.Get(command[1]), 2);
 }
@@ -90,6 +105,7 @@ void ControlPipe(GpuContext& gpu, CommandDwords command) {
         if (gpu.family == Family::Kin9 && marked) throw Refusal{"bit 24 without a write belongs to Kin11", 1};
         return;
     }
+    CheckAddressSpace(command, 1, 24, MemoryUsage::PostSyncWrite);
     const uint64_t address = AddressIn(command, 2, 2);
     if (address % 8) throw Refusal{"a write after the flush needs an address that is a multiple of 8", 2};
     const uint64_t value = write == kWriteImmediate    ? command[4] | uint64_t{command[5]} << 32

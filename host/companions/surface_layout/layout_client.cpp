@@ -3,6 +3,7 @@
 #include "host/companions/surface_layout/layout.h"
 #include "host/companions/surface_layout/memory_usage.h"
 #include "host/companions/surface_layout/row_copy.h"
+#include "host/placement/address_space.h"
 
 #include <algorithm>
 #include <cstring>

@@ -51,17 +51,11 @@ constexpr std::array kPolicies = {
 };
 static_assert(kPolicies.size() < 64);  // bits 6:1 of a policy
 
-constexpr std::array kKinds = {MemoryCopy, RegisterLoad, FenceStore, RegisterStore, PostSyncWrite};
-
 }  // namespace
 
 uint8_t CachePolicyOf(MemoryUsage usage) {
     const auto* found = std::ranges::find(kPolicies, usage);
     return found == kPolicies.end() ? 0 : static_cast<uint8_t>((found - kPolicies.begin() + 1) << 1);
-}
-
-uint8_t AddressSpaceKindOf(MemoryUsage usage) {
-    return static_cast<uint8_t>(std::ranges::find(kKinds, usage) - kKinds.begin());
 }
 
 }  // namespace host

@@ -1,4 +1,4 @@
-// How memory of each usage is cached, and which address space commands reach it in.
+// How memory of each usage is cached.
 #pragma once
 
 #include "companions/surface_layout.h"
@@ -6,6 +6,5 @@
 namespace host {
 
 uint8_t CachePolicyOf(MemoryUsage usage);
-uint8_t AddressSpaceKindOf(MemoryUsage usage);
 
 }  // namespace host

@@ -59,7 +59,7 @@ const Dwords kImagesOfBoth[] = {
     {0x79180006, 0x80300000, kLowData, kHigh, 63, kLowData + 256, kHigh, ~0u},
     {0x791C0007, 0xC75A7599, 0xB3DBAD36, 0x2C42816E, 0x10EFF408, 0xF1BF173D, 0x53D97B95, 0xAE2AE662, 0x008844CC},
     {0x78300000, 0x08000100},
-    {0x7A000004, 0x00004000, kLowData, kHigh, 7, 0},
+    {0x7A000004, 0x01004000, kLowData, kHigh, 7, 0},
 };
 
 const Dwords kImagesOfKin9[] = {
@@ -117,6 +117,8 @@ TEST_F(GpuTest, RefusesWhatIsWrongAndSaysWhere) {
         {k9, {0x78180000, 0x00010000}, 4, "bits 0x10000 of dword 1"},
         {k9, {0x7A000004, 0x00004000, 0, 5, 0, 0}, 8, "PIPE_CONTROL: 0x500000000 lies in no resident allocation"},
         {k9, {0x7A000004, 0x00004000, kLowData, kHigh | 0x10000, 0, 0}, 12, "bits 0x10000 of dword 3"},
+        {k9, {0x7A000004, 0x00004000, kLowData, kHigh, 0, 0}, 4, "bit 24 has to be 1"},
+        {k9, {0x14800002, 0x2400, kLowData, kHigh}, 0, "bit 22 has to be 1"},
         {k9, {0x78080003, 0x00004020, kLowData + 0xFFF0, kHigh, 96}, 8, "96 bytes"},
         {k9, {0x10200003, kLowData + 4, kHigh, 1, 0}, 4, "multiple of 8"},
         {k9, {0x11000001, 0x2344BC, 0}, 4, "register 0x2344BC"},

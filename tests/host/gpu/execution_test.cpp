@@ -18,10 +18,10 @@ TEST_F(GpuTest, StoresCopiesAndCounts) {
     ExpectRuns(gpu, {0x10400405, kLow,       kHigh,     1,          2,      3,         4,      // four dwords
                      0x10200003, kLow + 16,  kHigh,     5,          6,                         // a qword
                      0x17000003, kLow + 24,  kHigh,     kLow + 8,   kHigh,                     // the third dword
-                     0x7A000004, 0x00104000, kLow + 32, kHigh,      7,      8,                 // immediate
-                     0x7A000004, 0x0000C000, kLow + 40, kHigh,      0,      0,                 // timestamp
+                     0x7A000004, 0x01104000, kLow + 32, kHigh,      7,      8,                 // immediate
+                     0x7A000004, 0x0100C000, kLow + 40, kHigh,      0,      0,                 // timestamp
                      0x11000001, 0x2400,     9,         0x12000002, 0x2400, kLow + 48, kHigh,  // through a register
-                     0x14800002, 0x2434,     kLow,      kHigh});
+                     0x14C00002, 0x2434,     kLow,      kHigh});
     EXPECT_EQ(memory.Get<uint64_t>(kData + 8), 0x400000003);
     EXPECT_EQ(memory.Get<uint64_t>(kData + 16), 0x600000005);
     EXPECT_EQ(memory.Get(kData + 24), 3u);
