@@ -1,15 +1,18 @@
-// The pixel kernels of internal passes: binaries of the driver's own, one set for each family.
+// The pixel kernels of internal passes: binaries of the driver's own. Each family has a file with its set.
 #pragma once
 
+#include "ddi/kernel_driver.h"
 #include "driver/core/cmdbuf/commands/encoding.h"
 
 #include <span>
 
 namespace CORE {
 
-struct Device;
-
 enum class KernelId : uint8_t { ClearTarget, Count };
+
+// Stands in for a binary of this size: the GPU here goes by the number.
+template <KernelNumber kNumber, uint32_t kBytes>
+inline constexpr std::array<uint32_t, kBytes / 4> kCode = {static_cast<uint32_t>(kNumber)};
 
 struct KernelBinary {
     std::span<const uint32_t> code;  // empty: not built for so many pixels
