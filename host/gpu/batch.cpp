@@ -53,12 +53,32 @@ void CheckTail(CommandDwords end) {
     if (stray != end.end()) throw Refusal{"commands after it never run", static_cast<uint32_t>(stray - end.begin())};
 }
 
+// The commands that were read last, for whoever has to find out why one was refused.
+class LastCommands {
+public:
+    void Add(const Command& command, CommandDwords dwords) { read_[count_++ % read_.size()] = {&command, dwords}; }
+
+    std::string Text(Core core) const {
+        std::string text;
+        for (size_t i = count_ - std::min(count_, read_.size()); i < count_; ++i) {
+            const auto& [command, dwords] = read_[i % read_.size()];
+            text += "    " + TextOf(*command, dwords, core) + "\n";
+        }
+        return text;
+    }
+
+private:
+    std::array<std::pair<const Command*, CommandDwords>, 8> read_;
+    size_t count_ = 0;
+};
+
 }  // namespace
 
 void ReadBatch(GpuMemory& memory, Core core, uint64_t address, uint32_t length, const VisitCommand& visit) {
     CommandDwords batch;
     uint32_t at = 0;
     const Command* command = nullptr;
+    LastCommands last;
     try {
         batch = DwordsAt(memory, address, length);
         for (bool ended = false; !ended;) {
@@ -67,6 +87,7 @@ void ReadBatch(GpuMemory& memory, Core core, uint64_t address, uint32_t length, 
             const Command* previous = std::exchange(command, FindCommand(rest[0]));
             if (!command) throw UnknownHeader(previous);
             const CommandDwords dwords = CheckCommand(*command, rest, core);
+            last.Add(*command, dwords);
             ended = dwords[0] == kBatchEnd;  // asked before the command runs: it may overwrite itself
             if (ended && length != kToEndOfAllocation) CheckTail(rest);
             visit(*command, dwords, at * 4);
@@ -75,7 +96,7 @@ void ReadBatch(GpuMemory& memory, Core core, uint64_t address, uint32_t length, 
     } catch (const Refusal& refusal) {
         const uint32_t dword = at + refusal.dword;
         throw BatchFault{address + uint64_t{dword} * 4, dword * 4, dword < batch.size() ? batch[dword] : 0,
-                         (command ? std::string(command->name) + ": " : "") + refusal.what};
+                         (command ? std::string(command->name) + ": " : "") + refusal.what, last.Text(core)};
     }
 }
 

@@ -33,8 +33,9 @@ struct BatchFault {
     uint32_t offset = 0;   // bytes from the start of its batch
     uint32_t dword = 0;
     std::string what;
+    std::string commands;  // the last ones up to there, a line each
 
-    std::string Text() const;  // all of it in one line
+    std::string Text() const;  // one line, without the commands
 };
 
 struct BatchStatistics {

@@ -222,7 +222,7 @@ bool Scheduler::Do(Context& context, const Batch& batch) {
         state_.submissions.push_back({batch.address, batch.data, batch.writtenPrimaries, std::move(dwords),
                                       context.gpu->Print(batch.address, batch.length)});
     if (fault) {
-        ReportFault("the GPU refuses a batch: " + fault->Text());
+        ReportFault("the GPU refuses a batch: " + fault->Text() + "\n" + fault->commands);
         Remove();
     }
     return true;

@@ -147,7 +147,9 @@ TEST_F(GpuTest, RefusesWhatIsWrongAndSaysWhere) {
 TEST_F(GpuTest, RefusesABatchWithoutItsEnd) {
     Gpu gpu(Family::Kin9, memory);
     memory.Put(TestMemory::kBatch, {0, 0x78180000, 0xFFFF, kEnd});
-    EXPECT_THAT(gpu.Run(TestMemory::kBatch, 12)->what, HasSubstr("MI_BATCH_BUFFER_END is missing"));
+    const auto fault = gpu.Run(TestMemory::kBatch, 12);
+    EXPECT_THAT(fault->what, HasSubstr("MI_BATCH_BUFFER_END is missing"));
+    EXPECT_EQ(fault->commands, "    MI_NOOP\n    3DSTATE_SAMPLE_MASK  mask = 0xFFFF\n");
     EXPECT_THAT(gpu.Run(TestMemory::kBatch, 8)->what, HasSubstr("past the end"));
     EXPECT_FALSE(gpu.Run(TestMemory::kBatch, 16));
     EXPECT_THAT(gpu.Run(0x1000, 16)->what, HasSubstr("no resident allocation"));
