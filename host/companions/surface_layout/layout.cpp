@@ -27,6 +27,7 @@ constexpr bool InRange(uint64_t value, uint64_t maximum) {
 
 // Surfaces that hold control data of another surface, whose size the request gives.
 bool IsControlSurface(const LayoutRequest& request) {
+    if (request.type == LayoutType::Buffer) return false;
     return request.flags.Has(LayoutFlag::HierarchicalDepth) || request.usage == MemoryUsage::Auxiliary ||
            request.usage == MemoryUsage::TiledAuxiliary;
 }
@@ -53,7 +54,7 @@ bool HasPossibleElements(const LayoutRequest& request) {
     if (!InRange(request.blockWidth, kMaxBlock) || !InRange(request.blockHeight, kMaxBlock)) return false;
     if (request.planeCount == 1) return true;
     return request.planeCount == 2 && request.type == LayoutType::Texture2D && request.maxLod == 0 &&
-           request.sampleCount == 1;
+           request.sampleCount == 1 && !IsControlSurface(request);
 }
 
 bool IsPossibleTexture(const LayoutRequest& request) {

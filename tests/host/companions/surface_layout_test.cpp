@@ -58,6 +58,7 @@ const struct {
     LayoutRequest request;
 } kSurfaces[] = {
     {"linear buffer", {.width = 1000}},
+    {"control data in a buffer", {.usage = MemoryUsage::Auxiliary, .width = 1000}},
     {"1D array with mips",
      With(Texture(LayoutType::Texture1D, 37, 1, 8), [](auto& r) { r.maxLod = 5, r.arraySize = 3; })},
     {"tiled 2D array with mips",
