@@ -1,3 +1,4 @@
+#include "driver/common/copy.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
@@ -7,8 +8,6 @@
 #include "driver/core/cmdbuf/indirect_draws.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/memory/gpu_access.h"
-
-#include <immintrin.h>
 
 namespace CORE {
 namespace {
@@ -69,7 +68,7 @@ HRESULT SubmitCommands(Device& device) {
                                       .PrivateDriverDataSize = sizeof commands.submitData,
                                       .NumPrimaries = commands.writtenPrimaryCount};
     std::ranges::copy(commands.writtenPrimaries, submission.WrittenPrimaries);
-    _mm_sfence();  // streaming copies may still be on their way to memory that the batch reads
+    FinishCopies();
     return device.runtime.kernel.pfnSubmitCommandCb(device.runtime.hRTDevice, &submission);
 }
 

@@ -4,6 +4,7 @@
 #include "driver/core/resources/resource.h"
 
 namespace CORE {
+
 HRESULT DDI_CALL AcquireResource(D3D10DDI_HDEVICE hDevice, const D3D10DDI_HRESOURCE* phResource, UINT value) {
     Device& device = DeviceFrom(hDevice);
     ReplayRecordedCalls(device);

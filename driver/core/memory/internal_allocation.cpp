@@ -61,8 +61,10 @@ LayoutRequest RequestFor(const Device& device, const KindTraits& traits, uint64_
 HRESULT Fill(Device& device, GpuAllocation& allocation, const void* data, uint64_t size) {
     CpuMapping mapping;
     const HRESULT hr = mapping.Lock(device, LockFlags::WriteUnsynchronised, allocation);
-    if (Succeeded(hr)) StreamingCopy(mapping.Bytes(), data, static_cast<uint32_t>(size));
-    return hr;
+    if (Failed(hr)) return hr;
+    StreamingCopy(mapping.Bytes(), data, static_cast<uint32_t>(size));
+    FinishCopies();
+    return S_OK;
 }
 
 }  // namespace

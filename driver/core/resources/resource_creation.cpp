@@ -1,3 +1,4 @@
+#include "driver/common/copy.h"
 #include "driver/core/blt/uploads.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
@@ -145,7 +146,10 @@ HRESULT Fill(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_
     resource.onlyTexel = OnlyTexelOf(desc, contents->pSysMem);
     resource.filledSizeValid = desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
     const bool isProtected = !desc.IsBuffer() && desc.Has(kResourceMiscProtected);
-    return isProtected ? WriteProtectedContents(device, resource, contents) : WriteContents(device, resource, contents);
+    const HRESULT hr =
+        isProtected ? WriteProtectedContents(device, resource, contents) : WriteContents(device, resource, contents);
+    FinishCopies();  // this may be another thread than the one that submits
+    return hr;
 }
 
 bool IsRestrictedShared(const ResourceDesc& desc) {
