@@ -3,11 +3,11 @@
 #include "driver/core/cmdbuf/command_stream.h"
 
 #include "bench/ratio.h"
-#include "driver/core/cmdbuf/commands/bindings.h"
-#include "driver/core/cmdbuf/commands/constants.h"
-#include "driver/core/cmdbuf/commands/pixel_stage.h"
-#include "driver/core/cmdbuf/commands/primitive.h"
-#include "driver/core/cmdbuf/commands/vertex_input.h"
+#include "driver/core/hardware/commands/bindings.h"
+#include "driver/core/hardware/commands/constants.h"
+#include "driver/core/hardware/commands/pixel_stage.h"
+#include "driver/core/hardware/commands/primitive.h"
+#include "driver/core/hardware/commands/vertex_input.h"
 
 #include <cstring>
 #include <vector>

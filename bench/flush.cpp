@@ -2,7 +2,7 @@
 #include "driver/core/cmdbuf/space.h"
 
 #include "bench/ratio.h"
-#include "driver/core/cmdbuf/commands/primitive.h"
+#include "driver/core/hardware/commands/primitive.h"
 #include "host/runtime/device.h"
 
 #include <cstring>

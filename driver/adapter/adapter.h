@@ -2,11 +2,11 @@
 #pragma once
 
 #include "ddi/adapter_functions.h"
-#include "ddi/adapter_info.h"
 #include "driver/adapter/companion_libraries.h"
 #include "driver/adapter/layers.h"
 #include "driver/adapter/settings.h"
 #include "driver/adapter/tracing.h"
+#include "kernel_driver/adapter_info.h"
 
 #include <optional>
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "companions/surface_layout.h"
-#include "ddi/adapter_info.h"
+#include "kernel_driver/adapter_info.h"
 #include "platform/module.h"
 
 #include <memory>

@@ -1,7 +1,7 @@
 // What is set in the registry for this machine, read whenever an adapter opens.
 #pragma once
 
-#include "ddi/adapter_info.h"
+#include "kernel_driver/adapter_info.h"
 
 #include <array>
 #include <cstdint>

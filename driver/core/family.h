@@ -2,7 +2,7 @@
 // twice and sets CORE_FAMILY to 9 or 11 and CORE to kin9 or kin11.
 #pragma once
 
-#include "ddi/adapter_info.h"
+#include "kernel_driver/adapter_info.h"
 
 #include <cstdint>
 

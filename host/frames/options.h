@@ -1,8 +1,8 @@
 // What the command line asks for.
 #pragma once
 
-#include "ddi/adapter_info.h"
 #include "host/frames/scene.h"
+#include "kernel_driver/adapter_info.h"
 
 #include <filesystem>
 #include <span>

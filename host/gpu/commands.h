@@ -2,7 +2,7 @@
 // row in commands.cpp; if it does more than state to remember, its function joins those of execute.h.
 #pragma once
 
-#include "ddi/adapter_info.h"
+#include "kernel_driver/adapter_info.h"
 
 #include <cstdint>
 #include <initializer_list>

@@ -1,9 +1,9 @@
 // Compute work: the kernels that the GPU knows by their number.
-#include "ddi/kernel_driver.h"
 #include "host/gpu/context.h"
 #include "host/gpu/execute.h"
 #include "host/gpu/kernels.h"
 #include "host/gpu/state_codes.h"
+#include "kernel_driver/builtin_kernels.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 // It takes nothing from the driver but the bytes that the driver submitted.
 #pragma once
 
-#include "ddi/adapter_info.h"
+#include "kernel_driver/adapter_info.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -1,8 +1,8 @@
 // Kernels that the GPU stands in for: it knows them by the number that their memory begins with.
 #pragma once
 
-#include "ddi/kernel_driver.h"
 #include "host/gpu/context.h"
+#include "kernel_driver/builtin_kernels.h"
 
 #include <algorithm>
 

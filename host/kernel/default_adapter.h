@@ -1,7 +1,7 @@
 // The adapters that this machine pretends to have: one of each render-core family.
 #pragma once
 
-#include "ddi/adapter_info.h"
+#include "kernel_driver/adapter_info.h"
 
 #include <array>
 #include <string_view>

@@ -2,10 +2,10 @@
 #pragma once
 
 #include "ddi/adapter_functions.h"
-#include "ddi/adapter_info.h"
 #include "host/kernel/handed_out.h"
 #include "host/kernel/kernel_calls.h"
 #include "host/kernel/kernel_state.h"
+#include "kernel_driver/adapter_info.h"
 
 #include <cstdint>
 #include <string_view>

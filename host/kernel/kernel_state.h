@@ -1,8 +1,9 @@
 // What all devices of one kernel driver share: handles, and what tests set.
 #pragma once
 
-#include "ddi/kernel_driver.h"
 #include "host/kernel/kernel_calls.h"
+#include "kernel_driver/escapes.h"
+#include "kernel_driver/submission.h"
 
 #include <cstddef>
 #include <cstdint>

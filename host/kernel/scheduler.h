@@ -2,11 +2,11 @@
 // the paging queues.
 #pragma once
 
-#include "ddi/adapter_info.h"
 #include "ddi/kernel_callbacks.h"
 #include "host/gpu/gpu.h"
 #include "host/kernel/kernel_state.h"
 #include "host/kernel/memory.h"
+#include "kernel_driver/adapter_info.h"
 
 #include <cstdint>
 #include <deque>

@@ -1,6 +1,6 @@
 #include "driver/core/cmdbuf/barriers.h"
 
-#include "driver/core/cmdbuf/commands/pipe_control.h"
+#include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/memory/gpu_access.h"
 
 namespace CORE {

@@ -2,10 +2,10 @@
 #pragma once
 
 #include "ddi/kernel_callbacks.h"
-#include "ddi/kernel_driver.h"
 #include "driver/core/cmdbuf/command_stream.h"
-#include "driver/core/cmdbuf/commands/pipeline.h"
 #include "driver/core/cmdbuf/state_heap.h"
+#include "driver/core/hardware/commands/pipeline.h"
+#include "kernel_driver/submission.h"
 
 #include <array>
 #include <memory>

@@ -1,8 +1,8 @@
 // The batch that is being written.
 #pragma once
 
-#include "driver/core/cmdbuf/commands/encoding.h"
-#include "driver/core/cmdbuf/write_combined.h"
+#include "driver/common/write_combined.h"
+#include "driver/core/hardware/commands/encoding.h"
 
 #include <cassert>
 

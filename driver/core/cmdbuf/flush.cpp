@@ -2,11 +2,11 @@
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
-#include "driver/core/cmdbuf/commands/compute.h"
-#include "driver/core/cmdbuf/commands/mi.h"
-#include "driver/core/cmdbuf/commands/pipe_control.h"
 #include "driver/core/cmdbuf/indirect_draws.h"
 #include "driver/core/device/tool_link.h"
+#include "driver/core/hardware/commands/compute.h"
+#include "driver/core/hardware/commands/mi.h"
+#include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/memory/gpu_access.h"
 
 namespace CORE {

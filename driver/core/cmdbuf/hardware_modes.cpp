@@ -1,9 +1,9 @@
 #include "driver/core/cmdbuf/hardware_modes.h"
 
 #include "driver/core/cmdbuf/barriers.h"
-#include "driver/core/cmdbuf/commands/mi.h"
-#include "driver/core/cmdbuf/commands/pipe_control.h"
 #include "driver/core/device/device.h"
+#include "driver/core/hardware/commands/mi.h"
+#include "driver/core/hardware/commands/pipe_control.h"
 
 #include <algorithm>
 

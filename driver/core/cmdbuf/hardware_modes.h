@@ -2,9 +2,9 @@
 #pragma once
 
 #include "companions/surface_layout.h"
-#include "ddi/adapter_info.h"
-#include "driver/core/cmdbuf/commands/pipeline.h"
-#include "driver/core/cmdbuf/commands/primitive.h"
+#include "driver/core/hardware/commands/pipeline.h"
+#include "driver/core/hardware/commands/primitive.h"
+#include "kernel_driver/adapter_info.h"
 
 #include <optional>
 

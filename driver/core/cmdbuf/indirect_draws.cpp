@@ -2,10 +2,10 @@
 
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch_memory.h"
-#include "driver/core/cmdbuf/commands/compute.h"
-#include "driver/core/cmdbuf/commands/constants.h"
+#include "driver/core/hardware/commands/compute.h"
+#include "driver/core/hardware/commands/constants.h"
+#include "driver/core/hardware/records/interface_descriptor.h"
 #include "driver/core/memory/gpu_access.h"
-#include "driver/core/state/records/interface_descriptor.h"
 
 #include <bit>
 

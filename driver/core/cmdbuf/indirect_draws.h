@@ -2,9 +2,9 @@
 // runs as if the device's own batch had them.
 #pragma once
 
-#include "driver/core/cmdbuf/commands/mi.h"
-#include "driver/core/cmdbuf/commands/primitive.h"
 #include "driver/core/device/device.h"
+#include "driver/core/hardware/commands/mi.h"
+#include "driver/core/hardware/commands/primitive.h"
 
 namespace CORE {
 

@@ -2,9 +2,9 @@
 // through these functions, which write one command each.
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch.h"
-#include "driver/core/cmdbuf/commands/mi.h"
-#include "driver/core/cmdbuf/commands/pipe_control.h"
 #include "driver/core/cmdbuf/space.h"
+#include "driver/core/hardware/commands/mi.h"
+#include "driver/core/hardware/commands/pipe_control.h"
 
 #include <span>
 

@@ -1,8 +1,8 @@
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch.h"
-#include "driver/core/cmdbuf/commands/compute.h"
-#include "driver/core/cmdbuf/commands/mi.h"
-#include "driver/core/cmdbuf/commands/pipe_control.h"
+#include "driver/core/hardware/commands/compute.h"
+#include "driver/core/hardware/commands/mi.h"
+#include "driver/core/hardware/commands/pipe_control.h"
 
 namespace CORE {
 namespace {

@@ -1,12 +1,12 @@
 #include "driver/core/cmdbuf/batch.h"
 
 #include "driver/core/cmdbuf/barriers.h"
-#include "driver/core/cmdbuf/commands/bindings.h"
-#include "driver/core/cmdbuf/commands/compute.h"
-#include "driver/core/cmdbuf/commands/mi.h"
-#include "driver/core/cmdbuf/commands/pipe_control.h"
+#include "driver/core/hardware/commands/bindings.h"
+#include "driver/core/hardware/commands/compute.h"
+#include "driver/core/hardware/commands/mi.h"
+#include "driver/core/hardware/commands/pipe_control.h"
+#include "driver/core/hardware/records/surface_state.h"
 #include "driver/core/memory/gpu_access.h"
-#include "driver/core/state/records/surface_state.h"
 
 #include <bit>
 

@@ -6,7 +6,8 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/function_tables.h"
 #include "driver/core/device/tool_link.h"
-#include "driver/core/resources/upload_buffer.h"
+#include "driver/core/resources/cpu_access/upload_buffer.h"
+#include "kernel_driver/escapes.h"
 #include "platform/module.h"
 #include "platform/process.h"
 

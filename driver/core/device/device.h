@@ -2,16 +2,16 @@
 #pragma once
 
 #include "driver/adapter/adapter.h"
-#include "driver/core/blt/pass_in_force.h"
+#include "driver/core/bindings/target_states.h"
 #include "driver/core/cmdbuf/command_buffer.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/device/errors.h"
 #include "driver/core/device/runtime_link.h"
 #include "driver/core/device/video_link.h"
 #include "driver/core/memory/memory.h"
+#include "driver/core/passes/pass_in_force.h"
 #include "driver/core/resources/resource_counts.h"
 #include "driver/core/stage.h"
-#include "driver/core/state/target_states.h"
 #include "driver/shadercache/shader_cache.h"
 
 #include <array>

@@ -1,7 +1,7 @@
 // The runtime's own flush.
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/resources/upload_buffer.h"
+#include "driver/core/resources/cpu_access/upload_buffer.h"
 
 namespace CORE {
 

@@ -5,6 +5,7 @@
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/resource.h"
+#include "kernel_driver/escapes.h"
 
 #include <span>
 

@@ -3,7 +3,7 @@
 
 #include "companions/surface_layout.h"
 #include "ddi/resource_records.h"
-#include "driver/core/gpu_address.h"
+#include "driver/core/hardware/gpu_address.h"
 #include "driver/core/memory/ring_place.h"
 
 #include <cstddef>

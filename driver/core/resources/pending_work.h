@@ -1,7 +1,7 @@
 // Clears and copies that wait until their resource is next used.
 #pragma once
 
-#include "driver/core/resources/views.h"
+#include "driver/core/resources/views/views.h"
 
 #include <functional>
 #include <variant>

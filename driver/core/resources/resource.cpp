@@ -2,7 +2,7 @@
 
 #include "driver/common/round_up.h"
 #include "driver/core/memory/gpu_access.h"
-#include "driver/core/resources/map_state.h"
+#include "driver/core/resources/cpu_access/map_state.h"
 #include "driver/core/resources/pending_work.h"
 
 #include <algorithm>

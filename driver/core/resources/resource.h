@@ -4,11 +4,11 @@
 #include "ddi/resource_records.h"
 #include "driver/core/device/handles.h"
 #include "driver/core/device/state_groups.h"
+#include "driver/core/hardware/records/surface_state.h"
 #include "driver/core/memory/gpu_allocation.h"
-#include "driver/core/resources/format_table.h"
+#include "driver/core/resources/formats/format_table.h"
 #include "driver/core/resources/resource_counts.h"
 #include "driver/core/stage.h"
-#include "driver/core/state/records/surface_state.h"
 
 #include <array>
 #include <memory>

@@ -1,11 +1,11 @@
 #include "driver/common/copy.h"
-#include "driver/core/blt/uploads.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/passes/copies/uploads.h"
+#include "driver/core/resources/cpu_access/subresource_copy.h"
 #include "driver/core/resources/pending_work.h"
-#include "driver/core/resources/subresource_copy.h"
-#include "driver/core/resources/surface_allocation.h"
-#include "driver/core/resources/surface_state_template.h"
+#include "driver/core/resources/surfaces/surface_allocation.h"
+#include "driver/core/resources/surfaces/surface_state_template.h"
 
 #include <algorithm>
 #include <cstring>

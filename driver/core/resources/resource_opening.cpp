@@ -2,9 +2,9 @@
 // memory.
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/resources/surface_allocation.h"
-#include "driver/core/resources/surface_requests.h"
-#include "driver/core/resources/surface_state_template.h"
+#include "driver/core/resources/surfaces/surface_allocation.h"
+#include "driver/core/resources/surfaces/surface_requests.h"
+#include "driver/core/resources/surfaces/surface_state_template.h"
 
 #include <algorithm>
 #include <cstring>

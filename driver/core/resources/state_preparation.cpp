@@ -1,5 +1,5 @@
-#include "driver/core/blt/target_clear.h"
 #include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/passes/clears/target_clear.h"
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/pending_work.h"
 

@@ -1,5 +1,5 @@
 // Commands that the surface-layout library adds to a device's batches.
-#include "driver/core/cmdbuf/commands/mi.h"
+#include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
 #include "tests/core/core_test.h"
 

@@ -1,6 +1,6 @@
 // Switches between drawing and computing, on adapters of every kind: the GPU reads each batch and keeps its registers.
-#include "driver/core/cmdbuf/commands/mi.h"
 #include "driver/core/cmdbuf/space.h"
+#include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
 #include "tests/core/core_test.h"
 

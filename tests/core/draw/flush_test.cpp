@@ -1,4 +1,4 @@
-#include "driver/core/resources/upload_buffer.h"
+#include "driver/core/resources/cpu_access/upload_buffer.h"
 #include "tests/core/core_test.h"
 
 namespace CORE {

@@ -1,7 +1,7 @@
 // Sees a resource as the GPU does, which knows nothing but a view's surface state and the memory behind it.
 #pragma once
 
-#include "driver/core/resources/views.h"
+#include "driver/core/resources/views/views.h"
 #include "host/gpu/surface.h"
 #include "tests/bytes.h"
 #include "tests/host/gpu/gpu_fixture.h"

@@ -1,5 +1,6 @@
 // Presentation as DXGI asks for it: what is shown, in which order, and which buffer comes next.
 #include "host/runtime/swap_chain.h"
+#include "kernel_driver/escapes.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
 

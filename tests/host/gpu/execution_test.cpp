@@ -1,5 +1,5 @@
 // Memory, registers, predicates, second-level batches and the kernel that writes primitives.
-#include "ddi/kernel_driver.h"
+#include "kernel_driver/builtin_kernels.h"
 #include "tests/host/gpu/gpu_fixture.h"
 
 #include <gmock/gmock.h>

@@ -1,0 +1,67 @@
+#include "driver/core/bindings/surface_states.h"
+
+#include "driver/core/cmdbuf/barriers.h"
+
+namespace CORE {
+namespace {
+
+CompanionSurface RelocateCompanion(Device& device, GpuAllocation& memory, bool write) {
+    if (!memory) return {};
+    ReferenceAllocation(device, memory, write);
+    return {AddressOf(memory), MemoryControl(device, memory), memory.layout->rowPitch, memory.layout->sliceRows};
+}
+
+}  // namespace
+
+void RelocateAuxiliary(Device& device, Resource& resource, SurfaceState& state, bool write) {
+    const AuxiliaryMode mode{static_cast<uint8_t>(state.Get<surface::kAuxiliaryMode>())};
+    if (mode == AuxiliaryMode::None) return;
+    const bool isInside = mode != AuxiliaryMode::HierarchicalDepth && !resource.auxRecord->own;
+    GpuAllocation& memory =
+        mode == AuxiliaryMode::HierarchicalDepth ? resource.depth->hierarchical : resource.AuxAllocation();
+    ReferenceAllocation(device, memory, write);
+    state.SetAuxiliaryAddress(AddressOf(memory, isInside ? memory.layout->auxiliaryOffset : 0));
+}
+
+const SurfaceState& RelocateView(Device& device, View& view, bool write) {
+    static constexpr SurfaceState kNothing;
+    Resource* const resource = RefreshView(device, view);
+    if (!resource) return kNothing;
+    SurfaceState& state = view.surfaceState;
+    RelocateSurfaceState(device, state, *view.memory, resource->currentOffset + view.offset, write);
+    RelocateAuxiliary(device, *resource, state, write);
+    return state;
+}
+
+const SurfaceState& RelocateView(Device& device, UnorderedAccessView& view) {
+    if (view.counter) {
+        ReferenceAllocation(device, view.counter, true);
+        view.surfaceState.SetAuxiliaryAddress(AddressOf(view.counter));
+    }
+    return RelocateView(device, view, true);
+}
+
+DepthStencilSurfaces RelocateDepthStencil(Device& device, DepthStencilView& view) {
+    Resource* const resource = RefreshView(device, view);
+    if (!resource) return {};
+    const SurfaceLayout& layout = *view.memory->layout;
+    DepthBuffer depth = view.depthBuffer;
+    ReferenceAllocation(device, *view.memory, depth.depthWrite);
+    depth.address = AddressOf(*view.memory);
+    depth.memoryControl = MemoryControl(device, *view.memory);
+    depth.pitch = layout.rowPitch;
+    depth.sliceRows = layout.sliceRows;
+    return {depth,
+            {RelocateCompanion(device, resource->depth->stencil, depth.stencilWrite)},
+            {RelocateCompanion(device, resource->depth->hierarchical, depth.depthWrite)}};
+}
+
+void TrackSurfaceFormatChange(Device& device, Resource& resource) {
+    if (!device.adapter.info.Has(adapter_info::kFormatChangeInvalidates)) return;
+    const SurfaceFormat format = resource.surfaceState.Format();
+    const bool changed = resource.passFormat && *resource.passFormat != format;
+    if (kFamily == Family::Kin9 && changed) EmitBarrier(device, Barrier::TextureInvalidate);
+    resource.passFormat = format;
+}
+
+}  // namespace CORE

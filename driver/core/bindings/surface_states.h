@@ -1,0 +1,43 @@
+// Surface states in the batch being written, where binding tables name them.
+#pragma once
+
+#include "driver/core/device/device.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/resources/views/views.h"
+
+namespace CORE {
+
+// Says where the surface lies now. The batch uses its memory from here on.
+inline void RelocateSurfaceState(Device& device, SurfaceState& state, GpuAllocation& memory, uint64_t offset,
+                                 bool write) {
+    ReferenceAllocation(device, memory, write);
+    state.SetAddress(AddressOf(memory, offset));
+}
+
+// Says the same of the surface beside it that knows which blocks are compressed or cleared, where the state names one.
+void RelocateAuxiliary(Device& device, Resource& resource, SurfaceState& state, bool write);
+
+// The view's surface state, ready to be put into the batch. Nothing can be read or written where the resource is gone.
+const SurfaceState& RelocateView(Device& device, View& view, bool write);
+const SurfaceState& RelocateView(Device& device, UnorderedAccessView& view);
+
+// Puts a finished surface state into the batch and returns its offset, as binding tables hold it. The caller has made
+// room.
+inline uint32_t AllocSurfaceState(Device& device, const SurfaceState& state) {
+    const HeapSpace space = device.commands.surfaceHeap.Take(sizeof state, sizeof state);
+    StoreDwords(reinterpret_cast<uint32_t*>(space.cpu), state.Dwords());
+    return space.offset;
+}
+
+// The commands that set the view's surfaces, or that there are none.
+struct DepthStencilSurfaces {
+    DepthBuffer depth;
+    StencilBuffer stencil;
+    HierDepthBuffer hierarchical;
+};
+DepthStencilSurfaces RelocateDepthStencil(Device& device, DepthStencilView& view);
+
+// For passes that sample a resource: on some adapters the texture cache doesn't notice that its format has changed.
+void TrackSurfaceFormatChange(Device& device, Resource& resource);
+
+}  // namespace CORE

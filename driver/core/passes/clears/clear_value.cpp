@@ -1,0 +1,95 @@
+#include "driver/core/passes/clears/clear_value.h"
+
+#include "driver/common/float_codes.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace CORE {
+namespace {
+
+constexpr uint32_t HighestIn(uint32_t bits) {
+    return ~0u >> (32 - bits);
+}
+
+double Clamp(double value, double lowest, double highest) {
+    return std::isnan(value) ? 0 : std::clamp(value, lowest, highest);
+}
+
+// Numbers of 32 bits are cut off rather than clamped, but for the infinities.
+uint32_t ToUint32(float value) {
+    if (value == HUGE_VALF) return ~0u;
+    if (!(value > 0) || value >= 0x1p56f) return 0;  // so large a number has no bits below the 32nd
+    return static_cast<uint32_t>(static_cast<uint64_t>(value));
+}
+
+uint32_t ToSint32(float value) {
+    if (std::isnan(value)) return 0;
+    if (value == HUGE_VALF) return 0x7FFFFFFF;
+    return value >= -0x1p31f && value < 0x1p31f ? static_cast<uint32_t>(static_cast<int32_t>(value)) : 0x80000000;
+}
+
+// Of 32, 16, 11 or 10 bits. The smallest two have no sign, and fewer bits of mantissa.
+uint32_t ToFloatOf(uint32_t bits, float value) {
+    if (bits == 32) return std::bit_cast<uint32_t>(value);
+    if (bits == 16) return FloatToHalf(value);
+    return value < 0 ? 0 : (FloatToHalf(value) & 0x7FFF) >> (15 - bits);
+}
+
+// One channel in the bits of its format: too large or too small becomes the nearest, and not a number becomes 0.
+uint32_t EncodeChannel(ChannelType type, uint32_t bits, float value) {
+    const uint32_t highest = HighestIn(bits);
+    switch (type) {
+        case ChannelType::Float:
+            return ToFloatOf(bits, value);
+        case ChannelType::Srgb:
+            value = LinearToSrgb(value);
+            [[fallthrough]];
+        case ChannelType::Unorm:
+            return static_cast<uint32_t>(Clamp(value, 0, 1) * highest + 0.5);
+        case ChannelType::Snorm:
+            return static_cast<uint32_t>(std::lround(Clamp(value, -1, 1) * (highest >> 1))) & highest;
+        case ChannelType::Uint:
+            return bits == 32 ? ToUint32(value) : static_cast<uint32_t>(Clamp(value, 0, highest));
+        case ChannelType::Sint: {
+            const double half = highest >> 1;
+            if (bits == 32) return ToSint32(value);
+            return static_cast<uint32_t>(static_cast<int32_t>(Clamp(value, -half - 1, half))) & highest;
+        }
+        default:
+            return 0;
+    }
+}
+
+}  // namespace
+
+ClearValue ValueInOwnFormat(const FormatInfo& format, const Color& color) {
+    if (format.type != ChannelType::Uint && format.type != ChannelType::Sint) return std::bit_cast<ClearValue>(color);
+    ClearValue value;
+    std::ranges::transform(color, value.begin(),
+                           [&](float channel) { return EncodeChannel(format.type, 32, channel); });
+    return value;
+}
+
+ClearValue ValueInAlias(const RenderTargetView& view, const Color& color) {
+    const FormatInfo& format = FormatOf(view.format);
+    Color inMemoryOrder = color;
+    if (view.swapRedBlue) std::swap(inMemoryOrder[0], inMemoryOrder[2]);
+
+    uint32_t texel = 0;
+    for (uint32_t channel = 0, at = 0; channel < format.ChannelCount(); at += format.channelBits[channel++]) {
+        const bool isLinearAlpha = format.type == ChannelType::Srgb && channel == 3;
+        const ChannelType type = isLinearAlpha ? ChannelType::Unorm : format.type;
+        texel |= EncodeChannel(type, format.channelBits[channel], inMemoryOrder[channel]) << at;
+    }
+    if (format.elementBytes == 2) texel |= texel << 16;
+
+    // The channels of the alias have 8, 16 or 32 bits, and the texels repeat every 32.
+    const uint32_t partBits = 2u << static_cast<uint32_t>(view.alias);
+    ClearValue value;
+    for (uint32_t i = 0; i < value.size(); ++i) value[i] = texel >> i * partBits % 32 & HighestIn(partBits);
+    return value;
+}
+
+}  // namespace CORE

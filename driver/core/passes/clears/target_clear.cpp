@@ -1,0 +1,174 @@
+#include "driver/core/passes/clears/target_clear.h"
+
+#include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/cmdbuf/submission_log.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/passes/internal_pass.h"
+#include "driver/core/resources/pending_work.h"
+#include "driver/core/resources/surfaces/surface_state_template.h"
+
+#include <algorithm>
+
+namespace CORE {
+namespace {
+
+// --- putting it off ------------------------------------------------------------------------------------------------
+
+// Nobody sees the difference until the resource is used, which may be never, or after another clear.
+bool CanWait(const Device& device, const RenderTargetView& view, const Resource& resource) {
+    const bool isRecording = device.recorder && device.recorder->IsRecording();
+    const bool isCopied = resource.pendingCopy && resource.pendingCopy->IsWaiting();
+    return resource.pendingClear && !resource.pendingClear->busy && !isCopied && view.coversResource &&
+           !resource.desc.IsShared() && !device.predicationEnabled && !isRecording;
+}
+
+void PutOff(Device& device, const RenderTargetView& view, const Color& color, Resource& resource) {
+    resource.pendingClear->clear = TargetClear{view, color};
+    device.marks.stateDirty |= MaskOf(StateGroup::Outputs) | resource.boundMask;
+}
+
+// --- drawing it ----------------------------------------------------------------------------------------------------
+
+D3D10_DDI_RECT Cut(const D3D10_DDI_RECT& rectangle, const D3D10_DDI_RECT& extent) {
+    return {std::max(rectangle.left, extent.left), std::max(rectangle.top, extent.top),
+            std::min(rectangle.right, extent.right), std::min(rectangle.bottom, extent.bottom)};
+}
+
+bool IsEmpty(const D3D10_DDI_RECT& rectangle) {
+    return rectangle.left >= rectangle.right || rectangle.top >= rectangle.bottom;
+}
+
+// The view's mip, in its own pixels.
+D3D10_DDI_RECT ExtentOf(const RenderTargetView& view, const ResourceDesc& desc) {
+    const SurfaceState& state = view.surfaceState;
+    if (desc.IsBuffer()) return {0, 0, static_cast<INT>(state.EntryCount()), 1};
+    const auto atMip = [&](uint32_t texels) { return static_cast<INT>(std::max(texels >> view.firstMip, 1u)); };
+    const bool isAlias = view.alias != AliasKind::None;
+    return {0, 0, atMip(isAlias ? desc.mip0.TexelWidth : state.Get<surface::kWidth>()),
+            atMip(state.Get<surface::kHeight>())};
+}
+
+// What the pass writes: pixels of the view's own format, or elements of its alias, which are several pixels each.
+struct Paint {
+    SurfaceState surface;
+    ClearValue value;
+    float elementsPerPixel = 1;
+};
+
+// An element of an alias can't be written in part.
+bool FitAlias(std::span<const D3D10_DDI_RECT> rectangles, const D3D10_DDI_RECT& extent, INT pixels) {
+    return std::ranges::all_of(rectangles, [&](const D3D10_DDI_RECT& rectangle) {
+        const D3D10_DDI_RECT area = Cut(rectangle, extent);
+        return IsEmpty(area) || (area.left % pixels == 0 && area.right % pixels == 0);
+    });
+}
+
+Paint PaintFor(const Device& device, const RenderTargetView& view, const ResourceDesc& desc, const Color& color,
+               std::span<const D3D10_DDI_RECT> rectangles, const D3D10_DDI_RECT& extent) {
+    const auto aliasPixels = static_cast<INT>(view.aliasPixels);
+    Paint paint{view.surfaceState, {}};
+    if (view.alias != AliasKind::None && FitAlias(rectangles, extent, aliasPixels)) {
+        paint.value = ValueInAlias(view, color);
+        paint.elementsPerPixel = 1.0f / static_cast<float>(aliasPixels);
+    } else {
+        paint.value = ValueInOwnFormat(FormatOf(view.format), color);
+        if (view.alias != AliasKind::None) {
+            SetSurfaceFormat(device, paint.surface, SurfaceFormatOf(view.format, false));
+            paint.surface.Set<surface::kWidth>(desc.mip0.TexelWidth);
+        }
+    }
+    paint.surface.Set<surface::kLevel>(view.firstMip);
+    return paint;
+}
+
+// Takes the next rectangles, and answers how many of them have something to clear.
+size_t TakeAreas(std::span<const D3D10_DDI_RECT>& rectangles, const D3D10_DDI_RECT& extent, const Paint& paint,
+                 std::span<PassRectangle> areas) {
+    size_t count = 0;
+    for (; count < areas.size() && !rectangles.empty(); rectangles = rectangles.subspan(1)) {
+        const D3D10_DDI_RECT area = Cut(rectangles.front(), extent);
+        if (IsEmpty(area)) continue;
+        const auto x = [&](INT pixel) { return static_cast<float>(pixel) * paint.elementsPerPixel; };
+        areas[count++] = {x(area.left),  static_cast<float>(area.top),
+                          x(area.right), static_cast<float>(area.bottom),
+                          paint.value,   paint.value,
+                          paint.value};
+    }
+    return count;
+}
+
+// One slice of the target. It may have memory of its own, which then holds nothing else.
+PassSurface SliceOf(const RenderTargetView& view, Resource& resource, uint32_t slice, SurfaceState& surface) {
+    if (resource.slices) return {surface, resource.slices[slice], &resource, true};
+    const ResourceDesc& desc = resource.desc;
+    if (!desc.IsBuffer()) surface.Set<surface::kFirstSlice>(slice);
+    if (desc.arraySize > 1) surface.Set<surface::kDepth>(desc.arraySize - slice);
+    return {surface, *view.memory, &resource, true, resource.currentOffset + view.offset};
+}
+
+void DrawClear(Device& device, const RenderTargetView& view, Resource& resource, const Color& color,
+               std::span<const D3D10_DDI_RECT> rectangles) {
+    const ResourceDesc& desc = resource.desc;
+    const D3D10_DDI_RECT extent = ExtentOf(view, desc);
+    if (rectangles.empty()) rectangles = {&extent, 1};
+    Paint paint = PaintFor(device, view, desc, color, rectangles, extent);
+
+    // Fewer than in other passes, and none on Kin11.
+    constexpr StageMask kGatherOff =
+        ByFamily(MaskOf(Stage::Hull) | MaskOf(Stage::Domain) | MaskOf(Stage::Geometry), StageMask{0});
+    InternalPass pass(device, {.kernel = kClearTargetKernel,
+                               .gatherOff = kGatherOff,
+                               .width = static_cast<uint32_t>(extent.right),
+                               .height = static_cast<uint32_t>(extent.bottom),
+                               .samples = desc.sampleCount,
+                               .isPrimary = desc.isPrimary});
+    std::array<PassRectangle, InternalPass::kMostRectangles> areas;
+    while (const size_t count = TakeAreas(rectangles, extent, paint, areas)) {
+        pass.SetRectangles(std::span(areas).first(count));
+        for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice) {
+            const PassSurface target = SliceOf(view, resource, slice, paint.surface);
+            if (Failed(pass.Draw({&target, 1}))) return;
+        }
+    }
+}
+
+}  // namespace
+
+void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
+                 std::span<const D3D10_DDI_RECT> rectangles) {
+    Resource* const resource = RefreshView(device, view);
+    if (!resource) return;
+    if (rectangles.empty() && CanWait(device, view, *resource)) return PutOff(device, view, color, *resource);
+
+    PrepareResourceForUse(device, *resource);
+    DrawClear(device, view, *resource, color, rectangles);
+    resource->onlyTexel.reset();
+    resource->aux.writtenSinceResolve = resource->aux.compressed;
+}
+
+// --- device functions ----------------------------------------------------------------------------------------------
+
+void DDI_CALL ClearRenderTargetView(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRENDERTARGETVIEW hView, const FLOAT* pColor) {
+    if (auto* const view = ViewFrom<RenderTargetView>(hView))
+        ClearTarget(DeviceFrom(hDevice), *view, ColorFrom(pColor));
+}
+
+void DDI_CALL ClearView(D3D10DDI_HDEVICE hDevice, UINT viewType, void* hView, const FLOAT* pColor,
+                        const D3D10_DDI_RECT* pRects, UINT numRects) {
+    Device& device = DeviceFrom(hDevice);
+    const std::span rectangles(pRects, pRects ? numRects : 0);
+    switch (viewType) {
+        case D3D10DDI_HT_RENDERTARGETVIEW:
+            if (auto* const view = ObjectIn<RenderTargetView>(hView))
+                ClearTarget(device, *view, ColorFrom(pColor), rectangles);
+            return;
+        case D3D11_1DDI_HT_VIDEODECODEROUTPUTVIEW:
+        case D3D11_1DDI_HT_VIDEOPROCESSORINPUTVIEW:
+        case D3D11_1DDI_HT_VIDEOPROCESSOROUTPUTVIEW:
+            if (!device.video.device.clearView) break;
+            return device.video.device.clearView(hDevice, viewType, hView, pColor, pRects, numRects);
+    }
+    WriteSwTagEvent(device, DriverEvent::ClearUnsupported);
+}
+
+}  // namespace CORE

@@ -1,0 +1,15 @@
+// Clears of render targets.
+#pragma once
+
+#include "driver/core/passes/clears/clear_value.h"
+#include "driver/core/resources/views/views.h"
+
+#include <span>
+
+namespace CORE {
+
+// Without rectangles the whole view, which may then be put off until its resource is next used.
+void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
+                 std::span<const D3D10_DDI_RECT> rectangles = {});
+
+}  // namespace CORE

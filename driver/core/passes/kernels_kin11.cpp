@@ -1,0 +1,12 @@
+#if CORE_FAMILY == 11
+#include "driver/core/passes/builtin_kernels.h"
+
+namespace CORE {
+
+const BuiltinKernel kClearTargetKernel = {
+    KernelId::ClearTarget,
+    {{{}, {kCode<KernelNumber::ClearTarget, 64>, 6}, {}}},
+};
+
+}  // namespace CORE
+#endif

@@ -1,0 +1,43 @@
+// Maps of dynamic constant, vertex and index buffers. Applications map some for every draw.
+#include "driver/core/device/entry_points.h"
+#include "driver/core/resources/cpu_access/cpu_writes.h"
+
+namespace CORE {
+namespace {
+
+template <class Take>
+void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, D3D10DDI_MAPPED_SUBRESOURCE* mapped, ErrorSite site,
+         Take take) {
+    Resource* const buffer = ResourceFrom(hBuffer);
+    if (!buffer) [[unlikely]]
+        return;
+    Device& device = DeviceFrom(hDevice);
+    if (!mapped) return ReportError(device, kErrNullArgument, site);
+    PrepareResourceForUse(device, *buffer);
+    std::byte* place;
+    if (const HRESULT hr = take(device, *buffer, place); Failed(hr)) [[unlikely]] {
+        *mapped = {};
+        return ReportError(device, hr, site);
+    }
+    *mapped = {place, buffer->desc.ByteSize(), 0};
+}
+
+}  // namespace
+
+void DDI_CALL DynamicConstantBufferMapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT,
+                                              D3D10_DDI_MAP, UINT, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
+    Map(hDevice, hResource, pMapped, ErrorSite::MapDiscard,
+        [](Device& device, Resource& buffer, std::byte*& place) { return DiscardContents(device, buffer, place); });
+}
+
+void DDI_CALL DynamicConstantBufferMapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT,
+                                                  D3D10_DDI_MAP, UINT, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
+    Map(hDevice, hResource, pMapped, ErrorSite::MapNoOverwrite, KeepContents);
+}
+
+// The memory stays mapped for the next time.
+void DDI_CALL DynamicConstantBufferUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT) {
+    if (Resource* const buffer = ResourceFrom(hResource)) NoteCpuWrite(DeviceFrom(hDevice), *buffer);
+}
+
+}  // namespace CORE

@@ -1,0 +1,205 @@
+// Contents that the application has in its own memory, and may change as soon as the call returns.
+#include "driver/common/copy.h"
+#include "driver/common/round_up.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/passes/copies/uploads.h"
+#include "driver/core/resources/cpu_access/cpu_writes.h"
+#include "driver/core/resources/cpu_access/subresource_copy.h"
+#include "driver/core/resources/cpu_access/upload_buffer.h"
+#include "driver/core/resources/pending_work.h"
+#include "driver/core/resources/surfaces/surface_allocation.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace CORE {
+namespace {
+
+// --- written by the CPU --------------------------------------------------------------------------------------------
+
+// Buffers that applications write again and again have free slots for new contents, so nobody waits.
+void WriteBuffer(Device& device, Resource& buffer, const D3D10_DDI_BOX* part, const void* contents, UINT copyFlags) {
+    if (part && IsEmpty(*part)) return;
+    const uint32_t size = buffer.desc.ByteSize();
+    const uint32_t left = part ? part->left : 0, right = part ? part->right : size;
+    if (!contents) return ReportError(device, kErrNullArgument, ErrorSite::UpdateConstantBuffer);
+    if (left > right || right > size) return ReportError(device, E_INVALIDARG, ErrorSite::UpdateConstantBuffer);
+
+    PrepareResourceForUse(device, buffer);
+    const bool addsOnly = copyFlags & D3D11_1DDI_COPY_NO_OVERWRITE;
+    const bool replacesAll = right - left == size || copyFlags & D3D11_1DDI_COPY_DISCARD;
+    std::byte* place;
+    const HRESULT hr = addsOnly      ? KeepContents(device, buffer, place)
+                       : replacesAll ? DiscardContents(device, buffer, place)
+                                     : MoveContents(device, buffer, place);
+    if (Failed(hr)) return ReportError(device, hr, addsOnly ? ErrorSite::MapNoOverwrite : ErrorSite::MapDiscard);
+    FastMemCopy(place + left, contents, right - left);
+}
+
+// --- uploaded ------------------------------------------------------------------------------------------------------
+
+struct Update {
+    Resource& resource;
+    uint32_t subresource;
+    D3D10_DDI_BOX box;
+    const std::byte* rows;
+    uint32_t rowPitch;
+    uint32_t slicePitch;
+};
+
+RowPitches PitchesOf(const Update& update) {
+    return PitchesOf(update.resource.desc.Format(), update.box, update.rowPitch, update.slicePitch);
+}
+
+struct Rows {
+    const std::byte* first;
+    uint32_t pitch;
+    uint32_t bytes;  // of each
+    uint32_t count;
+};
+
+// The GPU reads them as a surface whose rows begin at multiples of 64 bytes, and of its elements.
+uint32_t UploadPitch(uint32_t rowBytes, uint32_t elementBytes) {
+    constexpr uint32_t kAlignment = 64;
+    return RoundUp(rowBytes, std::has_single_bit(elementBytes) ? kAlignment : kAlignment * 3);
+}
+
+HRESULT UploadRows(Device& device, const Update& update, const D3D10_DDI_BOX& box, const Rows& rows, uint32_t pitch) {
+    uint32_t offset = 0;
+    if (const HRESULT hr = TakeUploadSpace(device, rows.count * pitch, pitch, offset); Failed(hr)) return hr;
+    GpuAllocation& memory = device.uploads->memory;
+    for (size_t row = 0; row < rows.count; ++row)
+        StreamingCopy(memory.cpuAddress + offset + row * pitch, rows.first + row * rows.pitch, rows.bytes);
+    return LinearUploadPass(device, update.resource, update.subresource, box, {memory, offset, pitch});
+}
+
+HRESULT UploadBytes(Device& device, const Update& update) {
+    HRESULT hr = S_OK;
+    D3D10_DDI_BOX piece = update.box;
+    for (; piece.left < update.box.right && Succeeded(hr); piece.left = piece.right) {
+        const uint32_t bytes = std::min<uint32_t>(update.box.right - piece.left, UploadBuffer::kSize);
+        piece.right = piece.left + bytes;
+        const std::byte* from = update.rows + (piece.left - update.box.left);
+        hr = UploadRows(device, update, piece, {from, 0, bytes, 1}, UploadPitch(bytes, 1));
+    }
+    return hr;
+}
+
+HRESULT UploadTexels(Device& device, const Update& update) {
+    const FormatInfo& format = update.resource.desc.Format();
+    const uint32_t rowBytes = RowBytesOf(format, update.box);
+    const uint32_t pitch = UploadPitch(rowBytes, format.elementBytes);
+    uint32_t left = PitchesOf(format, update.box, 1).plane;
+    Rows rows{update.rows, update.rowPitch, rowBytes, 0};
+
+    HRESULT hr = S_OK;
+    D3D10_DDI_BOX piece = update.box;
+    for (; left > 0 && Succeeded(hr); left -= rows.count, piece.top = piece.bottom) {
+        rows.count = std::min(left, UploadBuffer::kSize / pitch);
+        piece.bottom = std::min<INT>(piece.top + rows.count * format.blockHeight, update.box.bottom);
+        hr = UploadRows(device, update, piece, rows, pitch);
+        rows.first += size_t{rows.count} * rows.pitch;
+    }
+    return hr;
+}
+
+// Surfaces of several slices or planes go through a copy of the resource.
+bool NeedsCopy(const Resource& resource) {
+    return resource.desc.IsVolume() || resource.desc.Format().planeCount > 1 || resource.depth;
+}
+
+// A copy that serves again stays with the resource. Too many of them at once would fill the memory.
+HRESULT UploadThroughCopy(Device& device, const Update& update) {
+    constexpr uint32_t kUploadsToKeep = 2;
+    constexpr uint64_t kMostCopyBytes = 4 << 20;
+    Resource& resource = update.resource;
+    GpuAllocation& copy = resource.mapCopy;
+    HRESULT hr = AllocateMapCopy(device, resource);
+    if (Succeeded(hr)) hr = RenameAllocation(device, copy);
+    if (Failed(hr)) return hr;
+
+    WriteRows(device, copy, IndexOf(resource.desc, update.subresource), update.box, update.rows, PitchesOf(update));
+    hr = StagingWriteBackPass(device, resource, update.subresource, update.box);
+
+    uint64_t& copyBytes = device.uploads->copyBytes;
+    copyBytes += copy.surfaceSize;
+    if (++resource.uploadsThroughCopy < kUploadsToKeep) DestroyAllocation(copy);
+    if (copyBytes <= kMostCopyBytes || Failed(hr)) return hr;
+    copyBytes = 0;
+    return FlushCommandBuffer(device);
+}
+
+// D3DDDIERR_WASSTILLDRAWING when the GPU uses the resource, or only it may write there.
+HRESULT WriteInPlace(Device& device, const Update& update) {
+    if (update.resource.desc.Has(kResourceMiscProtected)) return D3DDDIERR_WASSTILLDRAWING;
+    SubresourceMapping mapping;
+    const HRESULT hr =
+        mapping.Lock(device, LockFlags::Write | LockFlags::DonotWait, update.resource, update.subresource);
+    if (Succeeded(hr))
+        WriteSubresource(device, update.resource, update.subresource, update.box, update.rows, PitchesOf(update));
+    return hr;
+}
+
+HRESULT Upload(Device& device, const Update& update) {
+    const ResourceDesc& desc = update.resource.desc;
+    if (!update.rows) return kErrNullArgument;
+    if (!IsInside(update.box, desc, update.subresource)) return E_INVALIDARG;
+
+    PrepareResourceForUse(device, update.resource);
+    update.resource.onlyTexel.reset();
+    if (const HRESULT hr = WriteInPlace(device, update); hr != D3DDDIERR_WASSTILLDRAWING) return hr;
+    if (!device.uploads) device.uploads = std::make_unique<UploadBuffer>();
+    if (desc.IsBuffer()) return UploadBytes(device, update);
+    return NeedsCopy(update.resource) ? UploadThroughCopy(device, update) : UploadTexels(device, update);
+}
+
+// --- which way -----------------------------------------------------------------------------------------------------
+
+constexpr uint32_t kInputs = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER;
+
+bool IsWrittenByCpu(const ResourceDesc& desc, const D3D10_DDI_BOX* part, UINT copyFlags) {
+    if (desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER)) return true;
+    const bool isWhole = !part || (part->left <= 0 && part->right >= static_cast<INT>(desc.ByteSize()));
+    return desc.Binds(kInputs) && (isWhole || copyFlags != 0);
+}
+
+}  // namespace
+
+void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, UINT dstSubresource,
+                                          const D3D10_DDI_BOX* pDstBox, const void* pSysMem, UINT rowPitch,
+                                          UINT depthPitch, UINT copyFlags) {
+    Resource* const resource = ResourceFrom(hDst);
+    if (!resource) return;
+    Device& device = DeviceFrom(hDevice);
+    const ResourceDesc& desc = resource->desc;
+    if (IsWrittenByCpu(desc, pDstBox, copyFlags)) {
+        WriteBuffer(device, *resource, pDstBox, pSysMem, copyFlags);
+        return NoteCpuWrite(device, *resource);
+    }
+    const Update update{*resource,
+                        dstSubresource,
+                        pDstBox ? *pDstBox : BoxOf(desc, dstSubresource),
+                        static_cast<const std::byte*>(pSysMem),
+                        rowPitch,
+                        depthPitch};
+    if (IsEmpty(update.box)) return;
+    ReplayRecordedCalls(device);
+    if (copyFlags == D3D11_1DDI_COPY_DISCARD && resource->pendingClear && resource->pendingClear->IsWaiting())
+        resource->pendingClear->clear = {};
+    const HRESULT hr = Upload(device, update);
+    if (Failed(hr))
+        ReportError(device, hr, desc.Binds(kInputs) ? ErrorSite::UpdateSubresource : ErrorSite::UpdateTexture);
+    NoteCpuWrite(device, *resource);
+}
+
+void DDI_CALL DefaultConstantBufferUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, UINT,
+                                                       const D3D10_DDI_BOX* pDstBox, const void* pSysMem, UINT, UINT,
+                                                       UINT copyFlags) {
+    Resource* const buffer = ResourceFrom(hDst);
+    if (!buffer) return;
+    Device& device = DeviceFrom(hDevice);
+    WriteBuffer(device, *buffer, pDstBox, pSysMem, copyFlags);
+    NoteCpuWrite(device, *buffer);
+}
+
+}  // namespace CORE

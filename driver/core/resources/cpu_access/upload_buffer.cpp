@@ -1,0 +1,34 @@
+#include "driver/core/resources/cpu_access/upload_buffer.h"
+
+#include "driver/common/round_up.h"
+#include "driver/core/device/device.h"
+
+namespace CORE {
+namespace {
+
+HRESULT Create(Device& device, GpuAllocation& memory) {
+    const LayoutRequest request{
+        .flags = {LayoutFlag::Staging, LayoutFlag::Linear, LayoutFlag::DriverBuffer},
+        .usage = MemoryUsage::Staging,
+        .width = UploadBuffer::kSize,
+    };
+    return AllocateForLayout(device, device.adapter.layouts->CreateLayout(request), nullptr, memory);
+}
+
+}  // namespace
+
+HRESULT TakeUploadSpace(Device& device, uint32_t bytes, uint32_t alignment, uint32_t& offset) {
+    UploadBuffer& buffer = *device.uploads;
+    if (!buffer.memory) {
+        if (const HRESULT hr = Create(device, buffer.memory); Failed(hr)) return hr;
+    }
+    offset = RoundUp(buffer.used, alignment);
+    if (!buffer.memory.cpuAddress || offset + bytes > UploadBuffer::kSize) {
+        if (const HRESULT hr = RenameAllocation(device, buffer.memory); Failed(hr)) return hr;
+        offset = 0;
+    }
+    buffer.used = offset + bytes;
+    return S_OK;
+}
+
+}  // namespace CORE

@@ -1,0 +1,185 @@
+#include "driver/core/resources/surfaces/surface_allocation.h"
+
+#include "driver/common/round_up.h"
+#include "driver/core/cmdbuf/submission_log.h"
+#include "driver/core/device/device.h"
+#include "driver/core/resources/surfaces/surface_requests.h"
+
+#include <cstring>
+
+namespace CORE {
+namespace {
+
+// --- the main surface ----------------------------------------------------------------------------------------------
+
+// The pictures of a video decoder are shown one by one, so that each needs memory of its own.
+bool HasSeparateSlices(const Device& device, const ResourceDesc& desc) {
+    if (!desc.Binds(D3D11_DDI_BIND_DECODER)) return false;
+    return (desc.IsShared() && desc.Binds(D3D10_DDI_BIND_PRESENT)) ||
+           (desc.arraySize > 1 && device.adapter.info.Has(adapter_info::kSeparateDecoderSlices));
+}
+
+HRESULT AllocateSlices(Device& device, Resource& resource, const LayoutRequest& request) {
+    constexpr uint32_t kUsualSlices = 32;
+    const uint32_t count = resource.desc.arraySize;
+    if (count > kUsualSlices) WriteSwTagEvent(device, DriverEvent::TooManySlices);
+
+    SurfaceLayoutClient& layouts = *device.adapter.layouts;
+    resource.slices = std::make_unique<GpuAllocation[]>(count);
+    SurfaceLayout* first = layouts.CreateLayout(request);
+    if (!first) return E_OUTOFMEMORY;
+    resource.slices[0].layout = first;
+    for (uint32_t i = 1; i < count; ++i) resource.slices[i].layout = layouts.CloneLayout(*first);
+    return AllocateForLayouts(device, resource.Allocations(), resource.hRTResource);
+}
+
+bool MayHaveControlSurface(const ResourceDesc& desc) {
+    constexpr uint32_t kBinds = D3D10_DDI_BIND_SHADER_RESOURCE | D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT;
+    return !desc.IsBuffer() && desc.usage == D3D10_DDI_USAGE_DEFAULT && !(desc.bindFlags & ~kBinds);
+}
+
+// Whether the render pipeline compresses the resource's texels. That doesn't always pay, so a switch has to ask for it.
+// The control surface then lies behind the main one, where whoever opens the resource finds it.
+bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& desc) {
+    return device.adapter.switches.renderCompression && MayHaveControlSurface(desc) &&
+           desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount == 1 && desc.mapFlags == 0 &&
+           !desc.isPrimary && IsCompressible(desc.format);
+}
+
+// Where the surface is sampled. As for colours, a switch has to ask for it.
+bool HasCompressedStencil(const Device& device, const ResourceDesc& desc) {
+    return device.adapter.switches.renderCompression && desc.IsDepthStencil() && desc.Format().hasStencil &&
+           desc.Binds(D3D10_DDI_BIND_SHADER_RESOURCE) && desc.sampleCount > 1;
+}
+
+// What some adapters need beyond the library's choice.
+void AddRoom(const Device& device, const ResourceDesc& desc, LayoutRequest& request) {
+    constexpr uint32_t kCaptureRows = 32, kFarAlignment = 2 << 20;
+    const AdapterInfo& info = device.adapter.info;
+    const LayoutFlags& flags = request.flags;
+    const bool isCapture = flags.Has(LayoutFlag::Capture) && !flags.Has(LayoutFlag::Linear) && request.maxLod == 0;
+    if (isCapture && info.Has(adapter_info::kTallCaptures)) request.height = RoundUp(request.height, kCaptureRows);
+    request.width += GuardBytes(device, desc);
+    if (info.Has(adapter_info::kFarCompressedStencil) && HasCompressedStencil(device, desc))
+        request.baseAlignment = kFarAlignment;
+}
+
+HRESULT AllocateMain(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
+    const ResourceDesc& desc = resource.desc;
+    LayoutRequest request = MainSurface(desc, primary, QualifiesForRenderCompression(device, desc));
+    if (resource.ring.capacity) request.width = resource.ring.capacity;
+    AddRoom(device, desc, request);
+
+    HRESULT hr;
+    if (HasSeparateSlices(device, desc)) {
+        request.arraySize = 1;
+        hr = AllocateSlices(device, resource, request);
+    } else {
+        SurfaceLayout* layout = device.adapter.layouts->CreateLayout(request);
+        hr = AllocateForLayout(device, layout, resource.hRTResource, resource.main);
+    }
+    if (desc.Has(kResourceMiscTreatedAsPrimary))
+        for (GpuAllocation& allocation : resource.Allocations()) allocation.isPrimary = true;
+    return hr;
+}
+
+// --- what lies beside it -------------------------------------------------------------------------------------------
+
+// The runtime does not know such memory, so it is not shared with the resource.
+HRESULT AllocateCompanion(Device& device, const LayoutRequest& request, GpuAllocation& allocation) {
+    return AllocateForLayout(device, device.adapter.layouts->CreateLayout(request), nullptr, allocation);
+}
+
+bool HasHierarchicalDepth(const Device& device, const ResourceDesc& desc) {
+    return device.adapter.switches.hierarchicalDepth && desc.usage == D3D10_DDI_USAGE_DEFAULT && !desc.IsShared();
+}
+
+HRESULT AllocateDepthAux(Device& device, const ResourceDesc& desc, DepthAux& depth) {
+    HRESULT hr = S_OK;
+    if (desc.Format().hasStencil)
+        hr = AllocateCompanion(device, StencilSurface(desc, HasCompressedStencil(device, desc)), depth.stencil);
+    if (Failed(hr) || !HasHierarchicalDepth(device, desc)) return hr;
+    hr = AllocateCompanion(device, HierarchicalDepthSurface(desc), depth.hierarchical);
+    return Failed(hr) ? hr : AllocateCompanion(device, HierarchicalClearValue(desc), depth.clearValue);
+}
+
+// --- control surfaces ----------------------------------------------------------------------------------------------
+
+bool HasFastClears(const Device& device, const ResourceDesc& desc, const SurfaceLayout& layout) {
+    constexpr uint32_t kTiled = D3DWDDM1_3DDI_RESOURCE_MISC_TILED | D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
+    constexpr uint32_t kNever = ByFamily(kTiled, kTiled | kResourceMiscProtected | kResourceMisc40000);
+    constexpr uint32_t kFirstProductWithVolumes = 19, kLastProductWithVolumes = 20;
+
+    const bool isCompressed = layout.auxiliarySize != 0;
+    if (kFamily == Family::Kin9 && isCompressed && device.adapter.info.Has(adapter_info::kCompressesOrClears))
+        return false;
+
+    const uint32_t product = device.traits.productFamily;
+    const bool volumes =
+        kFamily == Family::Kin11 || (product >= kFirstProductWithVolumes && product <= kLastProductWithVolumes);
+    return (desc.dimension == D3D10DDIRESOURCE_TEXTURE2D || (desc.IsVolume() && volumes)) && !desc.Has(kNever) &&
+           layout.tileMode == TileMode::TileY && desc.Binds(D3D10_DDI_BIND_RENDER_TARGET) && desc.sampleCount == 1 &&
+           IsCompressible(desc.format) && (!desc.IsShared() || desc.Binds(D3D10_DDI_BIND_PRESENT));
+}
+
+// Zero stands for blocks that are neither compressed nor cleared.
+HRESULT ResetControlSurface(Device& device, Resource& resource) {
+    const SurfaceLayout& main = resource.Layout();
+    const bool isBehindMain = main.auxiliarySize != 0;
+    GpuAllocation& memory = resource.AuxAllocation();
+    CpuMapping mapping;
+    if (const HRESULT hr = mapping.Lock(device, LockFlags::Write, memory); Failed(hr)) return hr;
+    std::memset(mapping.Bytes() + (isBehindMain ? main.auxiliaryOffset : 0), 0,
+                isBehindMain ? main.auxiliarySize : memory.surfaceSize);
+    resource.aux.resolved = true;
+    return S_OK;
+}
+
+HRESULT AllocateControlSurface(Device& device, Resource& resource) {
+    const ResourceDesc& desc = resource.desc;
+    if (!MayHaveControlSurface(desc)) return S_OK;
+
+    const bool fastClears = HasFastClears(device, desc, resource.Layout());
+    const bool multisampled = desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount > 1;
+    AdoptControlSurface(resource);
+    if (!resource.auxRecord) {
+        if (!fastClears && !multisampled) return S_OK;
+        resource.auxRecord = std::make_unique<AuxRecord>();
+        const HRESULT hr = AllocateCompanion(device, ControlSurface(desc), resource.auxRecord->own);
+        if (Failed(hr)) return hr;
+    }
+    resource.auxRecord->fastClears = fastClears;
+    resource.auxRecord->multisampled = multisampled;
+    return ResetControlSurface(device, resource);
+}
+
+}  // namespace
+
+uint32_t GuardBytes(const Device& device, const ResourceDesc& desc) {
+    const bool isGuarded = device.adapter.info.Has(adapter_info::kGuardsVertexBuffers);
+    return isGuarded && desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER) ? kPage : 0;
+}
+
+void AdoptControlSurface(Resource& resource) {
+    if (resource.Layout().auxiliarySize == 0) return;
+    resource.auxRecord = std::make_unique<AuxRecord>();
+    resource.aux.enabled = resource.aux.compressed = true;
+}
+
+HRESULT AllocateMapCopy(Device& device, Resource& resource) {
+    return resource.mapCopy ? S_OK : AllocateCompanion(device, MapCopy(resource.desc), resource.mapCopy);
+}
+
+HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
+    const ResourceDesc& desc = resource.desc;
+    HRESULT hr = AllocateMain(device, resource, primary);
+    if (Succeeded(hr) && resource.depth) hr = AllocateDepthAux(device, desc, *resource.depth);
+    if (Succeeded(hr)) hr = AllocateControlSurface(device, resource);
+    if (Succeeded(hr) && desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT))
+        hr = AllocateCompanion(device, FilledSizeCounter(desc), resource.filledSize);
+    if (Succeeded(hr) && desc.Binds(D3D10_DDI_BIND_PRESENT) && desc.sampleCount > 1)
+        hr = AllocateCompanion(device, ResolveSurface(desc, primary), resource.resolveSurface);
+    return hr;
+}
+
+}  // namespace CORE

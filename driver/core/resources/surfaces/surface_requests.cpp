@@ -1,0 +1,214 @@
+#include "driver/core/resources/surfaces/surface_requests.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace CORE {
+namespace {
+
+// Kept with the memory; it names the kind of protection.
+uint32_t ProtectionOf(const ResourceDesc& desc) {
+    return desc.Has(kResourceMiscProtected) ? 0x3000F : 0;
+}
+
+// --- usage ---------------------------------------------------------------------------------------------------------
+
+struct UsageRule {
+    uint32_t binds;  // all of them
+    MemoryUsage usage;
+    MemoryUsage tiledUsage;
+};
+
+// The last rule that applies holds.
+constexpr UsageRule kUsageRules[] = {
+    {D3D10_DDI_BIND_VERTEX_BUFFER, MemoryUsage::VertexBuffer, MemoryUsage::VertexBuffer},
+    {D3D10_DDI_BIND_INDEX_BUFFER, MemoryUsage::IndexBuffer, MemoryUsage::IndexBuffer},
+    {D3D10_DDI_BIND_STREAM_OUTPUT, MemoryUsage::StreamOutput, MemoryUsage::StreamOutput},
+    {D3D10_DDI_BIND_DEPTH_STENCIL, MemoryUsage::DepthStencil, MemoryUsage::TiledDepthStencil},
+    {D3D10_DDI_BIND_CONSTANT_BUFFER, MemoryUsage::ConstantBuffer, MemoryUsage::ConstantBuffer},
+    {D3D11_DDI_BIND_UNORDERED_ACCESS, MemoryUsage::UnorderedAccess, MemoryUsage::TiledUnorderedAccess},
+    {D3D10_DDI_BIND_SHADER_RESOURCE, MemoryUsage::ShaderResource, MemoryUsage::TiledShaderResource},
+    {D3D10_DDI_BIND_RENDER_TARGET, MemoryUsage::RenderTarget, MemoryUsage::TiledRenderTarget},
+    {D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_SHADER_RESOURCE, MemoryUsage::SampledTarget,
+     MemoryUsage::TiledSampledTarget},
+};
+
+// What the memory of such a resource is for, which decides how the GPU caches it.
+MemoryUsage UsageOf(const ResourceDesc& desc) {
+    if (desc.Has(D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL)) return MemoryUsage::TilePool;
+    if (desc.Has(kResourceMisc2000)) return MemoryUsage::RestrictedShared;
+    if (desc.usage == D3D10_DDI_USAGE_STAGING) return MemoryUsage::Staging;
+    const bool isDrawn = desc.Binds(D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_SHADER_RESOURCE);
+    if (desc.isPrimary && desc.Binds(D3D10_DDI_BIND_PRESENT) && isDrawn) return MemoryUsage::PrimarySurface;
+
+    MemoryUsage usage{};
+    for (const UsageRule& rule : kUsageRules) {
+        if ((desc.bindFlags & rule.binds) == rule.binds) usage = desc.IsTiled() ? rule.tiledUsage : rule.usage;
+    }
+    const bool isApart = kFamily == Family::Kin9 && usage == MemoryUsage::SampledTarget && desc.primaryIndirect;
+    return isApart ? MemoryUsage::SampledTargetAlternate : usage;
+}
+
+// --- shape ---------------------------------------------------------------------------------------------------------
+
+LayoutType TypeOf(const ResourceDesc& desc) {
+    switch (desc.dimension) {
+        case D3D10DDIRESOURCE_TEXTURE1D:  // depth surfaces have rows of tiles
+            return desc.IsDepthStencil() ? LayoutType::Texture2D : LayoutType::Texture1D;
+        case D3D10DDIRESOURCE_TEXTURE2D:
+            return LayoutType::Texture2D;
+        case D3D10DDIRESOURCE_TEXTURE3D:
+            return LayoutType::Texture3D;
+        case D3D10DDIRESOURCE_TEXTURECUBE:
+            return LayoutType::Cube;
+        default:
+            return LayoutType::Buffer;
+    }
+}
+
+// What all surfaces of a texture have in common.
+LayoutRequest ShapeOf(const ResourceDesc& desc) {
+    const bool isCube = desc.dimension == D3D10DDIRESOURCE_TEXTURECUBE;
+    return {
+        .type = TypeOf(desc),
+        .samplePattern = desc.samplePattern,
+        .sampleCount = desc.sampleCount,
+        .width = desc.mip0.TexelWidth,
+        .height = std::max(desc.mip0.TexelHeight, 1u),
+        .depth = desc.IsVolume() ? desc.mip0.TexelDepth : 1,
+        .maxLod = desc.mipLevels - 1,
+        .arraySize = isCube ? std::max(desc.arraySize / kCubeFaces, 1u) : desc.arraySize,
+    };
+}
+
+LayoutRequest CompanionOf(const ResourceDesc& desc, LayoutFlags flags, MemoryUsage usage) {
+    LayoutRequest request = ShapeOf(desc);
+    request.flags = flags;
+    request.flags.Set(LayoutFlag::LocalMemory);
+    request.usage = usage;
+    request.protection = ProtectionOf(desc);
+    return request;
+}
+
+LayoutFlags FlagsOf(const ResourceDesc& desc) {
+    LayoutFlags flags;
+    for (const BindingFlag& binding : kBindingFlags) flags.Set(binding.flag, desc.Binds(binding.bind));
+    flags.Set(LayoutFlag::Primary, desc.isPrimary);
+    flags.Set(LayoutFlag::CrossProcess, desc.IsShared());
+
+    // Mapping hands out rows as they lie; dynamic textures are the exception, whose new contents are put in place
+    // later.
+    const bool isStaging = desc.usage == D3D10_DDI_USAGE_STAGING;
+    flags.Set(LayoutFlag::Staging, isStaging);
+    flags.Set(LayoutFlag::CpuCached, isStaging);
+    flags.Set(LayoutFlag::Linear, desc.IsBuffer() || (desc.mapFlags && desc.usage != D3D10_DDI_USAGE_DYNAMIC));
+    flags.Set(LayoutFlag::LocalMemory, !desc.mapFlags);
+    return flags;
+}
+
+uint32_t SharingOf(const ResourceDesc& desc) {
+    uint32_t sharing = desc.mapFlags ? 0 : kNotMappable;
+    for (const SharingFlag& flag : kSharingFlags) sharing |= desc.Has(flag.misc) ? flag.sharing : 0;
+    return sharing;
+}
+
+void DescribeDisplay(const DXGI_DDI_PRIMARY_DESC* primary, LayoutRequest& request) {
+    if (!primary) return;
+    request.refreshNumerator = primary->ModeDesc.RefreshRate.Numerator;
+    request.refreshDenominator = primary->ModeDesc.RefreshRate.Denominator;
+    request.vidPnSourceId = primary->VidPnSourceId;
+}
+
+}  // namespace
+
+LayoutRequest MainSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC* primary, bool compressed) {
+    LayoutRequest request{.width = desc.ByteSize()};
+    if (!desc.IsBuffer()) {
+        request = ShapeOf(desc);
+        DescribeElements(desc.format, desc.IsDepthStencil(), request);
+        DescribeDisplay(primary, request);
+    }
+    request.flags = FlagsOf(desc);
+    if (compressed)
+        for (const auto flag : {LayoutFlag::Compressible, LayoutFlag::RenderCompression, LayoutFlag::AuxiliaryInside})
+            request.flags.Set(flag);
+    request.usage = UsageOf(desc);
+    request.protection = ProtectionOf(desc);
+    request.sharing = SharingOf(desc);
+    return request;
+}
+
+LayoutRequest StencilSurface(const ResourceDesc& desc, bool compressed) {
+    LayoutRequest request = CompanionOf(desc, {LayoutFlag::Stencil, LayoutFlag::TileY}, MemoryUsage::Stencil);
+    request.format = LayoutFormat::Stencil;
+    request.flags.Set(LayoutFlag::Compressible, compressed);
+    request.flags.Set(LayoutFlag::RenderCompression, compressed);
+    return request;
+}
+
+LayoutRequest HierarchicalDepthSurface(const ResourceDesc& desc) {
+    return CompanionOf(desc, {LayoutFlag::HierarchicalDepth, LayoutFlag::TileY}, MemoryUsage::HierarchicalDepth);
+}
+
+LayoutRequest HierarchicalClearValue(const ResourceDesc& desc) {
+    return {
+        .flags = {LayoutFlag::DriverSurface, LayoutFlag::Hidden, LayoutFlag::Linear, LayoutFlag::LocalMemory},
+        .protection = ProtectionOf(desc),
+        .width = 16,
+    };
+}
+
+LayoutRequest ControlSurface(const ResourceDesc& desc) {
+    LayoutRequest request = CompanionOf(desc, {LayoutFlag::Compressible, LayoutFlag::TileY}, MemoryUsage::Auxiliary);
+    switch (desc.Format().elementBytes) {
+        case 4:
+            request.format = LayoutFormat::Control32;
+            break;
+        case 8:
+            request.format = LayoutFormat::Control64;
+            break;
+        case 16:
+            request.format = LayoutFormat::Control128;
+            break;
+    }
+    // The slices of a volume are those of an array, whose mips end when width and height are 1.
+    request.type = LayoutType::Texture2D;
+    request.arraySize = std::max(desc.arraySize, request.depth);
+    request.depth = 1;
+    const uint32_t largest = std::max(desc.mip0.TexelWidth, request.height);
+    request.maxLod = std::min<uint32_t>(request.maxLod, std::bit_width(largest) - 1);
+    return request;
+}
+
+LayoutRequest ResolveSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC* primary) {
+    LayoutRequest request =
+        CompanionOf(desc, {LayoutFlag::RenderTarget, LayoutFlag::DriverSurface, LayoutFlag::Hidden, LayoutFlag::TileX},
+                    desc.isPrimary ? MemoryUsage::PrimarySurface : MemoryUsage::RenderTarget);
+    request.flags.Set(LayoutFlag::Primary, desc.isPrimary);
+    request.samplePattern = SamplePattern::Standard;
+    request.sampleCount = 1;
+    request.maxLod = 0;
+    request.arraySize = 1;
+    DescribeElements(desc.format, false, request);
+    DescribeDisplay(primary, request);
+    return request;
+}
+
+LayoutRequest MapCopy(const ResourceDesc& desc) {
+    LayoutRequest request = ShapeOf(desc);
+    request.flags = {LayoutFlag::Staging, LayoutFlag::CpuCached, LayoutFlag::Linear, LayoutFlag::DriverSurface};
+    request.usage = UsageOf(desc);
+    DescribeElements(desc.format, false, request);
+    return request;
+}
+
+LayoutRequest FilledSizeCounter(const ResourceDesc& desc) {
+    return {
+        .flags = {LayoutFlag::FilledSize, LayoutFlag::Linear},
+        .usage = MemoryUsage::StreamOutput,
+        .protection = ProtectionOf(desc),
+        .width = sizeof(uint32_t),
+    };
+}
+
+}  // namespace CORE

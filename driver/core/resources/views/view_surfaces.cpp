@@ -1,0 +1,175 @@
+#include "driver/core/resources/views/view_surfaces.h"
+
+#include "driver/core/device/device.h"
+#include "driver/core/resources/surfaces/surface_state_template.h"
+
+#include <algorithm>
+
+namespace CORE {
+namespace {
+
+bool ReadsStencil(uint32_t format) {
+    return format == DXGI_FORMAT_X24_TYPELESS_G8_UINT || format == DXGI_FORMAT_X32_TYPELESS_G8X24_UINT;
+}
+
+// The stencil surface has a byte a texel, which shaders expect in green.
+void DescribeStencil(const Device& device, const GpuAllocation& memory, SurfaceState& state) {
+    DescribeMemory(device, memory, state);
+    state.TakeAuxiliaryFrom({});
+    SetSurfaceFormat(device, state, SurfaceFormat::R8_UINT);
+    state.Set<surface::kRedFrom>(ChannelSource::Zero);
+    state.Set<surface::kGreenFrom>(ChannelSource::Red);
+    state.Set<surface::kBlueFrom>(ChannelSource::Zero);
+    state.Set<surface::kAlphaFrom>(ChannelSource::One);
+}
+
+// Raw and structured buffers are addressed by bytes: their elements have no format.
+HRESULT ShowBuffer(const Device& device, const Resource& resource, const ViewRange& range, View& view) {
+    constexpr uint32_t kRawElementBytes = 4;
+    const FormatInfo& format = FormatOf(view.format);
+    const bool isRaw = range.bufferFlags & D3D11_DDI_BUFFER_UAV_FLAG_RAW;
+    const bool isTyped = !isRaw && format.elementBytes != 0;
+    const uint32_t elementBytes = isRaw ? kRawElementBytes : isTyped ? format.elementBytes : resource.desc.byteStride;
+
+    const uint64_t offset = range.first * elementBytes;
+    const uint64_t bytes = range.count * elementBytes;
+    if (bytes == 0 || offset + bytes > resource.desc.ByteSize()) return E_INVALIDARG;
+
+    view.offset = static_cast<uint32_t>(offset);
+    view.coversResource = bytes == resource.desc.ByteSize();
+    SurfaceState& state = view.surfaceState;
+    if (isTyped)
+        state.MakeBuffer(format.surfaceFormat, elementBytes, static_cast<uint32_t>(range.count));
+    else
+        state.MakeBuffer(SurfaceFormat::Raw, 1, static_cast<uint32_t>(bytes));
+    SetSurfaceFormat(device, state, state.Format());
+    return S_OK;
+}
+
+// The second plane has half the size. Each of its elements holds both colour differences.
+void ShowSecondPlane(const Resource& resource, View& view) {
+    const D3D10DDI_MIPINFO& size = resource.desc.mip0;
+    view.offset = static_cast<uint32_t>(resource.secondPlane.offset);
+    view.surfaceState.Set<surface::kYOffset>(resource.secondPlane.firstRow);
+    view.surfaceState.Set<surface::kWidth>((size.TexelWidth + 1) / 2);
+    view.surfaceState.Set<surface::kHeight>((size.TexelHeight + 1) / 2);
+}
+
+// Cubes are arrays of faces, and can be seen so. A buffer's view may come with flags.
+bool IsSeenAs(D3D10DDIRESOURCE_TYPE resource, D3D10DDIRESOURCE_TYPE view) {
+    const auto plain = [](D3D10DDIRESOURCE_TYPE dimension) {
+        if (dimension == D3D10DDIRESOURCE_TEXTURECUBE) return D3D10DDIRESOURCE_TEXTURE2D;
+        return dimension == D3D11DDIRESOURCE_BUFFEREX ? D3D10DDIRESOURCE_BUFFER : dimension;
+    };
+    return plain(resource) == plain(view);
+}
+
+void DescribeLevels(const ViewRange& range, ViewUse use, SurfaceState& state) {
+    const bool isSampled = use == ViewUse::Sampled;
+    state.Set<surface::kFirstLevel>(isSampled ? range.mip : 0);
+    state.Set<surface::kLevel>(isSampled ? range.mips - 1 : range.mip);
+}
+
+void DescribeSlices(const Resource& resource, const View& view, SurfaceState& state) {
+    const bool isCube = SurfaceType(state.Get<surface::kType>()) == SurfaceType::Cube;
+    const uint32_t unit = isCube ? kCubeFaces : 1;
+    state.Set<surface::kCubeFaces>(isCube ? kAllCubeFaces : 0);
+    if (resource.desc.IsVolume()) {
+        state.Set<surface::kFirstSlice>(view.firstSlice);
+        state.Set<surface::kTargetExtent>(view.sliceCount);
+    } else if (!resource.slices) {  // else the memory holds nothing but the slice
+        state.Set<surface::kArray>(resource.desc.arraySize > unit);
+        state.Set<surface::kFirstSlice>(view.firstSlice);
+        state.Set<surface::kDepth>(view.sliceCount / unit);
+    }
+}
+
+HRESULT ShowTexture(const Device& device, const Resource& resource, D3D10DDIRESOURCE_TYPE dimension,
+                    const ViewRange& range, ViewUse use, View& view) {
+    const ResourceDesc& desc = resource.desc;
+    if (range.mips == 0 || uint64_t{range.mip} + range.mips > desc.mipLevels) return E_INVALIDARG;
+    const uint32_t slices = desc.IsVolume() ? std::max(desc.mip0.TexelDepth >> range.mip, 1u) : desc.arraySize;
+    const uint64_t count = range.count == ViewRange::kAll ? slices : range.count;
+    if (count == 0 || range.first + count > slices) return E_INVALIDARG;
+
+    const uint32_t texelBytes = desc.Format().elementBytes;
+    const uint32_t viewedBytes = FormatOf(view.format).elementBytes;
+    const bool isSecondPlane = desc.Format().planeCount == 2 && viewedBytes == 2 * texelBytes;
+    if (viewedBytes == 0 || (viewedBytes != texelBytes && !isSecondPlane)) return E_INVALIDARG;
+
+    view.firstMip = range.mip;
+    view.mipCount = range.mips;
+    view.firstSlice = static_cast<uint32_t>(range.first);
+    view.sliceCount = static_cast<uint32_t>(count);
+    view.coversResource = range.mips == desc.mipLevels && count == slices && desc.Format().planeCount == 1;
+
+    const bool isWrittenCube = dimension == D3D10DDIRESOURCE_TEXTURECUBE && use == ViewUse::Written;
+    SurfaceState& state = view.surfaceState;
+    state = resource.surfaceState;
+    state.Set<surface::kType>(SurfaceTypeOf(isWrittenCube ? D3D10DDIRESOURCE_TEXTURE2D : dimension));
+    SetSurfaceFormat(device, state, SurfaceFormatOf(view.format, desc.IsDepthStencil()));
+    if (isSecondPlane) ShowSecondPlane(resource, view);
+    DescribeLevels(range, use, state);
+    DescribeSlices(resource, view, state);
+    return S_OK;
+}
+
+}  // namespace
+
+HRESULT ShowResource(const Device& device, Resource& resource, D3D10DDIRESOURCE_TYPE dimension, const ViewRange& range,
+                     ViewUse use, View& view) {
+    if (!IsSeenAs(resource.desc.dimension, dimension)) return E_INVALIDARG;
+    const HRESULT hr = resource.desc.IsBuffer() ? ShowBuffer(device, resource, range, view)
+                                                : ShowTexture(device, resource, dimension, range, use, view);
+    if (Succeeded(hr)) ShowMemory(device, resource, view);
+    return hr;
+}
+
+// Another thread may be creating the view while the resource takes fresh memory, so all that would be the same there
+// comes from the resource's own surface state.
+void ShowMemory(const Device& device, Resource& resource, View& view) {
+    const bool isStencil = ReadsStencil(view.format) && resource.depth && resource.depth->stencil;
+    view.cachedResource = &resource;
+    view.memory = isStencil         ? &resource.depth->stencil
+                  : resource.slices ? &resource.slices[view.firstSlice]
+                                    : &resource.main;
+
+    SurfaceState& state = view.surfaceState;
+    const auto type = SurfaceType(state.Get<surface::kType>());
+    if (type == SurfaceType::Null) return;
+    if (type == SurfaceType::Buffer) return state.Take<surface::kMemoryControl>(resource.surfaceState);
+    if (isStencil) return DescribeStencil(device, *view.memory, state);
+    state.TakeMemoryFrom(resource.surfaceState);
+    state.TakeAuxiliaryFrom(resource.surfaceState);
+}
+
+void UseAlias(const Device& device, RenderTargetView& view) {
+    struct Alias {
+        AliasKind kind;
+        SurfaceFormat format;
+        uint32_t bytes;
+    };
+    static constexpr Alias kAliases[] = {
+        {AliasKind::R8G8B8A8_UINT, SurfaceFormat::R8G8B8A8_UINT, 4},
+        {AliasKind::R16G16B16A16_UINT, SurfaceFormat::R16G16B16A16_UINT, 8},
+        {AliasKind::R32G32B32A32_UINT, SurfaceFormat::R32G32B32A32_UINT, 16},
+    };
+    const AliasKind wanted{static_cast<uint8_t>(device.adapter.switches.linearTargetAlias)};
+    const auto* alias = std::ranges::find(kAliases, wanted, &Alias::kind);
+    const uint32_t pixelBytes = FormatOf(view.format).elementBytes;
+    const bool isPacked = pixelBytes == 2 || pixelBytes == 4;
+    if (alias == std::end(kAliases) || !isPacked) return;
+
+    // Only the largest mip lies where that of the wider format does.
+    SurfaceState& state = view.surfaceState;
+    const bool isBuffer = SurfaceType(state.Get<surface::kType>()) == SurfaceType::Buffer;
+    if (isBuffer || !view.memory->layout->IsLinear() || view.firstMip != 0) return;
+
+    view.alias = alias->kind;
+    view.aliasPixels = alias->bytes / pixelBytes;
+    view.swapRedBlue = IsBlueFirst(view.format);
+    SetSurfaceFormat(device, state, alias->format);
+    state.Set<surface::kWidth>((state.Get<surface::kWidth>() + view.aliasPixels - 1) / view.aliasPixels);
+}
+
+}  // namespace CORE

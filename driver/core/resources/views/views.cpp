@@ -1,0 +1,178 @@
+#include "driver/core/resources/views/views.h"
+
+#include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/device/device.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/resources/surfaces/surface_state_template.h"
+#include "driver/core/resources/views/view_surfaces.h"
+
+namespace CORE {
+namespace {
+
+// --- what the runtime's records ask for ----------------------------------------------------------------------------
+
+ViewRange ElementsOf(const D3D10DDIARG_BUFFER_VIEW& buffer) {
+    return {.first = buffer.FirstElement, .count = buffer.NumElements};
+}
+ViewRange ElementsOf(const D3D11DDIARG_BUFFEREX_VIEW& buffer) {
+    return {.first = buffer.FirstElement, .count = buffer.NumElements, .bufferFlags = buffer.Flags};
+}
+
+ViewRange RangeOf(const D3D11DDIARG_CREATESHADERRESOURCEVIEW& arguments) {
+    const auto& array = arguments.Tex1D;  // a 2D range begins like a 1D range
+    const auto& volume = arguments.Tex3D;
+    const auto& cube = arguments.TexCube;
+    switch (arguments.ResourceDimension) {
+        case D3D10DDIRESOURCE_BUFFER:
+            return ElementsOf(arguments.Buffer);
+        case D3D11DDIRESOURCE_BUFFEREX:
+            return ElementsOf(arguments.BufferEx);
+        case D3D10DDIRESOURCE_TEXTURE3D:
+            return {volume.MostDetailedMip, volume.MipLevels, 0, ViewRange::kAll};
+        case D3D10DDIRESOURCE_TEXTURECUBE:
+            return {cube.MostDetailedMip, cube.MipLevels, cube.First2DArrayFace, uint64_t{cube.NumCubes} * kCubeFaces};
+        default:
+            return {array.MostDetailedMip, array.MipLevels, array.FirstArraySlice, array.ArraySize};
+    }
+}
+
+// For views of one mip. The ranges of all textures begin alike.
+template <class Arguments>
+ViewRange RangeOf(const Arguments& arguments) {
+    if (SurfaceTypeOf(arguments.ResourceDimension) == SurfaceType::Buffer) return ElementsOf(arguments.Buffer);
+    const D3D10DDIARG_TEXTURE_VIEW& texture = arguments.Tex1D;
+    return {.mip = texture.MipSlice, .first = texture.FirstArraySlice, .count = texture.ArraySize};
+}
+
+ViewRange RangeOf(const D3D11DDIARG_CREATEDEPTHSTENCILVIEW& arguments) {
+    const D3D10DDIARG_TEXTURE_VIEW& texture = arguments.Texture;
+    return {.mip = texture.MipSlice, .first = texture.FirstArraySlice, .count = texture.ArraySize};
+}
+
+// --- what each kind has beside its surface state -------------------------------------------------------------------
+
+HRESULT Complete(Device&, const D3D11DDIARG_CREATESHADERRESOURCEVIEW&, ShaderResourceView&) {
+    return S_OK;
+}
+
+HRESULT Complete(Device& device, const D3D10DDIARG_CREATERENDERTARGETVIEW&, RenderTargetView& view) {
+    UseAlias(device, view);
+    return S_OK;
+}
+
+std::optional<DepthFormat> DepthFormatOf(uint32_t format) {
+    switch (format) {
+        case DXGI_FORMAT_D32_FLOAT:
+        case DXGI_FORMAT_D32_FLOAT_S8X24_UINT:
+            return DepthFormat::D32_FLOAT;
+        case DXGI_FORMAT_D24_UNORM_S8_UINT:
+            return DepthFormat::D24_UNORM_X8;
+        case DXGI_FORMAT_D16_UNORM:
+            return DepthFormat::D16_UNORM;
+        default:
+            return {};
+    }
+}
+
+HRESULT Complete(Device&, const D3D11DDIARG_CREATEDEPTHSTENCILVIEW& arguments, DepthStencilView& view) {
+    const Resource& resource = *view.cachedResource;
+    const std::optional<DepthFormat> format = DepthFormatOf(view.format);
+    if (!format || !resource.depth) return E_INVALIDARG;
+
+    const uint32_t width = resource.desc.mip0.TexelWidth;
+    const uint32_t height = resource.desc.mip0.TexelHeight;
+    view.readOnlyDepth = arguments.Flags & D3D11_DDI_CREATE_DSV_READ_ONLY_DEPTH;
+    view.readOnlyStencil = arguments.Flags & D3D11_DDI_CREATE_DSV_READ_ONLY_STENCIL;
+    view.depthBuffer = {
+        .type = SurfaceType::TwoD,
+        .format = *format,
+        .depthWrite = !view.readOnlyDepth,
+        .stencilWrite = resource.depth->stencil && !view.readOnlyStencil,
+        .hierarchical = resource.depth->IsHierarchical(),
+        .width = width,
+        .height = height,
+        .level = view.firstMip,
+        .firstSlice = view.firstSlice,
+        .slices = view.sliceCount,
+        .lastSlice = view.firstSlice + view.sliceCount - 1,
+    };
+    view.surfaceState = NullTarget(width, height);
+    return S_OK;
+}
+
+HRESULT Complete(Device& device, const D3D11DDIARG_CREATEUNORDEREDACCESSVIEW& arguments, UnorderedAccessView& view) {
+    constexpr uint32_t kCounted = D3D11_DDI_BUFFER_UAV_FLAG_APPEND | D3D11_DDI_BUFFER_UAV_FLAG_COUNTER;
+    static constexpr uint64_t kNoElements = 0;
+    if (!view.cachedResource->desc.IsBuffer()) return S_OK;
+    view.isRaw = arguments.Buffer.Flags & D3D11_DDI_BUFFER_UAV_FLAG_RAW;
+    if (!(arguments.Buffer.Flags & kCounted)) return S_OK;
+    return CreateInternalAllocation(device, AllocationKind::DataBlob, sizeof kNoElements, view.counter, &kNoElements);
+}
+
+// --- creation ------------------------------------------------------------------------------------------------------
+
+template <class ViewType, class Arguments>
+HRESULT Build(Device& device, const Arguments* arguments, ViewType& view) {
+    constexpr ViewUse kUse = std::is_same_v<ViewType, ShaderResourceView> ? ViewUse::Sampled : ViewUse::Written;
+    Resource* const resource = arguments ? ResourceFrom(arguments->hDrvResource) : nullptr;
+    if (!resource) return kErrNullArgument;
+    view.hResource = arguments->hDrvResource;
+    view.format = arguments->Format;
+    const HRESULT hr = ShowResource(device, *resource, arguments->ResourceDimension, RangeOf(*arguments), kUse, view);
+    return Failed(hr) ? hr : Complete(device, *arguments, view);
+}
+
+template <class ViewType, class Arguments>
+void CreateView(D3D10DDI_HDEVICE hDevice, const Arguments* arguments, void* privateMemory, ErrorSite site) {
+    Device& device = DeviceFrom(hDevice);
+    PutObject<ViewType>(privateMemory, nullptr);
+    auto view = std::make_unique<ViewType>();
+    if (const HRESULT hr = Build(device, arguments, *view); Failed(hr)) return ReportError(device, hr, site);
+    PutObject(privateMemory, view.release());
+}
+
+}  // namespace
+
+void DDI_CALL CreateShaderResourceView(D3D10DDI_HDEVICE hDevice, const D3D11DDIARG_CREATESHADERRESOURCEVIEW* pCreateSRV,
+                                       D3D10DDI_HSHADERRESOURCEVIEW hView, RuntimeHandle) {
+    CreateView<ShaderResourceView>(hDevice, pCreateSRV, hView.pDrvPrivate, ErrorSite::ShaderResourceView);
+}
+
+void DDI_CALL CreateRenderTargetView(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_CREATERENDERTARGETVIEW* pCreateRTV,
+                                     D3D10DDI_HRENDERTARGETVIEW hView, RuntimeHandle) {
+    CreateView<RenderTargetView>(hDevice, pCreateRTV, hView.pDrvPrivate, ErrorSite::RenderTargetView);
+}
+
+void DDI_CALL CreateDepthStencilView(D3D10DDI_HDEVICE hDevice, const D3D11DDIARG_CREATEDEPTHSTENCILVIEW* pCreateDSV,
+                                     D3D10DDI_HDEPTHSTENCILVIEW hView, RuntimeHandle) {
+    CreateView<DepthStencilView>(hDevice, pCreateDSV, hView.pDrvPrivate, ErrorSite::DepthStencilView);
+}
+
+void DDI_CALL CreateUnorderedAccessView(D3D10DDI_HDEVICE hDevice,
+                                        const D3D11DDIARG_CREATEUNORDEREDACCESSVIEW* pCreateUAV,
+                                        D3D11DDI_HUNORDEREDACCESSVIEW hView, RuntimeHandle) {
+    CreateView<UnorderedAccessView>(hDevice, pCreateUAV, hView.pDrvPrivate, ErrorSite::UnorderedAccessView);
+}
+
+// --- destruction ---------------------------------------------------------------------------------------------------
+
+// Recorded compute work may still name the view.
+void DDI_CALL DestroyShaderResourceView(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADERRESOURCEVIEW hView) {
+    ReplayRecordedCalls(DeviceFrom(hDevice));
+    DestroyObject<ShaderResourceView>(hView.pDrvPrivate);
+}
+
+void DDI_CALL DestroyUnorderedAccessView(D3D10DDI_HDEVICE hDevice, D3D11DDI_HUNORDEREDACCESSVIEW hView) {
+    ReplayRecordedCalls(DeviceFrom(hDevice));
+    DestroyObject<UnorderedAccessView>(hView.pDrvPrivate);
+}
+
+void DDI_CALL DestroyRenderTargetView(D3D10DDI_HDEVICE, D3D10DDI_HRENDERTARGETVIEW hView) {
+    DestroyObject<RenderTargetView>(hView.pDrvPrivate);
+}
+
+void DDI_CALL DestroyDepthStencilView(D3D10DDI_HDEVICE, D3D10DDI_HDEPTHSTENCILVIEW hView) {
+    DestroyObject<DepthStencilView>(hView.pDrvPrivate);
+}
+
+}  // namespace CORE

@@ -1,0 +1,142 @@
+// The frame of internal passes: what a description may ask for, and what a pass leaves behind.
+#include "driver/core/passes/internal_pass.h"
+#include "driver/core/hardware/registers.h"
+#include "driver/core/passes/clears/target_clear.h"
+#include "driver/core/resources/pending_work.h"
+#include "tests/core/core_test.h"
+
+#include <algorithm>
+#include <array>
+
+namespace CORE {
+namespace {
+
+class SUITE(InternalPasses) : public CoreTest {
+protected:
+    SUITE(InternalPasses)() { adapter.kernel.KeepSubmissions(); }
+
+    HRESULT Draw(const PassDescription& description, const PassRectangle::Attribute& color = {}) {
+        const PassRectangle rectangle{0, 0, 8, 8, color, color, color};
+        InternalPass pass(core, description);
+        pass.SetRectangles({&rectangle, 1});
+        const PassSurface surface{resource.surfaceState, resource.main, &resource, true};
+        return pass.Draw({&surface, 1});
+    }
+
+    // The commands of this kind in all batches since the last call, each from its header on.
+    std::vector<std::vector<uint32_t>> Written(uint32_t header, size_t dwords) {
+        device.Finish();
+        std::vector<std::vector<uint32_t>> found;
+        for (const host::Submission& batch : adapter.kernel.TakeSubmissions()) {
+            for (auto at = batch.dwords.begin();
+                 (at = std::find(at, batch.dwords.end(), header)) != batch.dwords.end();)
+                found.emplace_back(at, at + static_cast<ptrdiff_t>(dwords)), ++at;
+        }
+        return found;
+    }
+
+    const D3D10DDI_HRESOURCE target = device.Create(host::Texture{
+        .width = 8, .height = 8, .format = DXGI_FORMAT_R32G32B32A32_UINT, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+    Resource& resource = *ResourceFrom(target);
+};
+
+TEST_F(SUITE(InternalPasses), DrawWithAndWithoutAttributes) {
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .width = 8, .height = 8}, {1, 2, 3, 4}), S_OK);
+    device.Finish();
+    EXPECT_EQ(device.Contents(target)[5], 2u);
+    static constexpr PassCommands kPositionsOnly{{.hasAttribute = false}};
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .commands = kPositionsOnly, .width = 8, .height = 8}), S_OK);
+    device.Finish();
+    EXPECT_THAT(device.Contents(target), testing::Each(0u));
+}
+
+TEST_F(SUITE(InternalPasses), HandSamplersAndConstantsToTheKernel) {
+    static constexpr SamplerRecord kSampler;
+    constexpr std::array<uint32_t, 16> kConstants = {7, 8, 9};
+    static constexpr PassCommands kWithConstants{{.pixel = {.pushConstants = true}}};
+    ASSERT_EQ(
+        Draw({.kernel = kClearTargetKernel, .commands = kWithConstants, .sampler = &kSampler, .constants = kConstants}),
+        S_OK);
+
+    const std::byte* const heap = core.commands.dynamicHeap.cpu;  // the batch's, until it is submitted
+    std::array<uint32_t, 4> sampler;
+    std::array<uint32_t, 3> constants;
+    const uint32_t end = core.commands.dynamicHeap.used;
+    std::memcpy(sampler.data(), heap + end - 128, sizeof sampler);
+    std::memcpy(constants.data(), heap + end - 64, sizeof constants);
+    EXPECT_EQ(sampler, kSampler.Dwords());
+    EXPECT_THAT(constants, testing::ElementsAre(7, 8, 9));
+
+    EXPECT_THAT(Written(0x782F0000, 2), testing::ElementsAre(testing::ElementsAre(0x782F0000, end - 128)));
+}
+
+TEST_F(SUITE(InternalPasses), WriteToTheirDepthTarget) {
+    const auto depth = device.Create(
+        host::Texture{.width = 8, .height = 8, .format = DXGI_FORMAT_D32_FLOAT, .bind = D3D10_DDI_BIND_DEPTH_STENCIL});
+    const auto view = device.Create(host::DepthStencilView{depth});
+    static constexpr PassCommands kWriteDepth{{.depthStencil = {.depthWrite = true}}};
+    ASSERT_EQ(
+        Draw({.kernel = kClearTargetKernel, .commands = kWriteDepth, .depthTarget = ViewFrom<DepthStencilView>(view)}),
+        S_OK);
+    const auto address = static_cast<uint32_t>(AddressOf(ResourceFrom(depth)->main));
+    EXPECT_EQ(Written(0x78050006, 8).back()[2], address);
+}
+
+// What the application asks for obeys its predicate, and so can't wait until that has changed.
+TEST_F(SUITE(InternalPasses), ObeyThePredicate) {
+    const auto view = device.Create(host::RenderTargetView{target});
+    core.predicationEnabled = true;
+    ClearTarget(core, *ViewFrom<RenderTargetView>(view), {1, 1, 1, 1});
+    EXPECT_TRUE(core.predicationEnabled);
+    core.predicationEnabled = false;
+    EXPECT_EQ(Written(ByFamily(0x7B000105, 0x7B000108), 1).size(), 1u);
+    EXPECT_FALSE(resource.pendingClear->IsWaiting());
+}
+
+// Modes that only draws can work with are off during a pass.
+TEST_F(SUITE(InternalPasses), LeaveAndRestoreTheModesOfDraws) {
+    core.modes.bit5Of7004 = true;
+    core.modes.stencilOptimisation = kFamily == Family::Kin9;
+    core.marks.stateDirty = 0;
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    EXPECT_TRUE(core.modes.bit5Of7004);
+    EXPECT_FALSE(core.modes.stencilOptimisation);
+    EXPECT_NE(core.marks.stateDirty & MaskOf(StateGroup::PsShader), 0u);
+
+    constexpr uint32_t kBit5 = 0x20;
+    std::vector<uint32_t> values;
+    for (const auto& load : Written(0x11000001, 3))
+        if (load[2] >> 16 == kBit5) values.push_back(load[2]);
+    std::vector<uint32_t> expected = {kStencilOptimisationOff, kBit5Of7004Off, kBit5Of7004On};
+    if (kFamily == Family::Kin11) expected.erase(expected.begin());
+    EXPECT_EQ(values, expected);
+}
+
+TEST_F(SUITE(InternalPasses), WriteTheStateOfSeveralInARowOnce) {
+    static constexpr SamplerRecord kSampler;
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .sampler = &kSampler}), S_OK);
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    stream.Write(SampleMask{});
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    EXPECT_EQ(Written(0x7820000A, 12).size(), 4u);
+}
+
+// Kin11 looks at the surface state of a target again only when it is told to.
+TEST_F(SUITE(InternalPasses), FlushWhatTheGpuKnowsOfOtherTargets) {
+    const auto flushes = [&] {
+        constexpr uint32_t kFlush = 0x5002, kAddressType = 1 << 24;
+        return std::ranges::count(Written(0x7A000004, 2), kFlush,
+                                  [](const auto& control) { return control[1] & ~kAddressType; });
+    };
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    EXPECT_EQ(flushes(), ByFamily(0, 1));
+    for (const uint32_t other : {0, 0, 1, 0}) {
+        resource.surfaceState.Set<surface::kMinimumLod>(other);
+        ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    }
+    EXPECT_EQ(flushes(), ByFamily(0, 2));
+}
+
+}  // namespace
+}  // namespace CORE
