@@ -235,9 +235,11 @@ struct D3D11DDIARG_CREATEGEOMETRYSHADERWITHSTREAMOUTPUT {
 };
 static_assert(sizeof(D3D11DDIARG_CREATEGEOMETRYSHADERWITHSTREAMOUTPUT) == 24);
 
+// What `this` is in the methods of a class instance. The driver passes it on and never reads it.
 struct D3D11DDIARG_POINTERDATA {
-    const void* pData;  // passed on, never read
+    UINT ConstantBuffer, ConstantBufferVector, Texture, Sampler;  // where its own ones begin
 };
+static_assert(sizeof(D3D11DDIARG_POINTERDATA) == 16);
 
 struct D3D11DDIARG_CREATEDEFERREDCONTEXT;
 struct D3D11DDIARG_CREATECOMMANDLIST;

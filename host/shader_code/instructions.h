@@ -95,7 +95,7 @@ inline constexpr uint8_t kIdentity = 0xE4;  // the swizzle xyzw
 struct Operand {
     File file = File::None;
     uint8_t components = 0;
-    uint8_t modifiers = kPlain;  // of sources, in the sense of the instruction's type; Type::Uint negates like Int
+    uint8_t modifiers = kPlain;  // of sources, in the sense of their type; Type::Uint negates like Int
     uint8_t reserved = 0;
     Index index;
     Index second;
@@ -162,7 +162,7 @@ enum BarrierFlags : uint8_t {
 enum class Op : uint8_t {
     // Arithmetic, component by component. to[0] = f(from[0], from[1], from[2]).
     Move,
-    Select,  // from[0] is not 0 ? from[1] : from[2]
+    Select,  // from[0] is not 0 ? from[1] : from[2]. Double: x of from[0] chooses the first pair, y the second
     SwapIf,  // from[0] is not 0: to[0] = from[2], to[1] = from[1]; else to[0] = from[1], to[1] = from[2]
     Add,
     Multiply,      // Int, Uint: the low 32 bits
@@ -205,7 +205,8 @@ enum class Op : uint8_t {
     ExtractBits,     // width from[0], offset from[1], both their low 5 bits, of from[2]; Int: extends the sign
     InsertBits,      // width from[0], offset from[1], low bits of from[2] into from[3]
     MaskedDistance,  // adds |a - b| of the bytes of from[0] and from[1] to from[2], where that of from[0] isn't 0
-    // Conversions from the named type to `type`. To integers they round to zero and stay in range; NaN gives 0.
+    // Conversions from the named type, which their source has, to `type`. To integers they round to zero and stay in
+    // range; NaN gives 0.
     FromFloat,
     FromInt,
     FromUint,
