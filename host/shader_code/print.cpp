@@ -121,7 +121,7 @@ std::string PrintSurface(const Surface& surface) {
         case Access::None:
             return "";
         case Access::Shared:
-            return "shared." + PrintSwizzle(surface.components);
+            return "shared";
         case Access::Target:
             return "targets";
         case Access::Texture:

@@ -116,13 +116,11 @@ void Translator::SetAddress(isa::Instruction& instruction, const TokenOperand& m
     if (described.access == isa::Access::Shared) {
         const isa::Operand sum = Temporary();
         const isa::Operand base = code_.Literal(described.base);
-        if (described.stride) {
-            code_.Add(isa::Op::Add, isa::Type::Uint, Written(sum, 1), {byte, base});
+        if (described.stride)
             code_.Add(isa::Op::MultiplyAdd, isa::Type::Uint, Written(sum, 1),
-                      {element, code_.Literal(described.stride), sum});
-        } else {
-            code_.Add(isa::Op::Add, isa::Type::Uint, Written(sum, 1), {element, base});
-        }
+                      {element, code_.Literal(described.stride), byte});
+        if (described.base || !described.stride)
+            code_.Add(isa::Op::Add, isa::Type::Uint, Written(sum, 1), {described.stride ? sum : element, base});
         element = sum;
     }
     instruction.from[0] = element;

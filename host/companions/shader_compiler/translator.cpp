@@ -77,7 +77,7 @@ void Translator::Translate(const Statement& statement) {
 void Translator::Emit(isa::Instruction instruction, const Statement& statement) {
     for (uint32_t i = 0; i < statement.row->results; ++i) instruction.to[i] = Result(statement.operands[i]);
     instruction.saturate = kSaturate.In(statement.token);
-    code_.Add(instruction);
+    if (instruction.to[0] || instruction.to[1]) code_.Add(instruction);
 }
 
 // --- flow
@@ -352,6 +352,7 @@ void Translator::WriteTessellationFactors() {
     const isa::Operand largest = code_.Literal(std::bit_cast<uint32_t>(declarations_.maximumTessFactor));
     const isa::Operand scale = code_.Literal(std::bit_cast<uint32_t>(plan_.tessellationScale));
     const isa::Operand factor = LastingTemporary();
+    const bool isScaled = plan_.tessellationScale != 1.0f;
     for (const auto& [name, slot, component] : kFactors) {
         for (uint32_t i = 0; i < kRegisters; ++i) {
             const uint8_t mask = declarations_.patchConstants[i].MaskOf(name);
@@ -359,9 +360,9 @@ void Translator::WriteTessellationFactors() {
             const auto written = static_cast<uint32_t>(std::countr_zero(mask));
             const isa::Operand value = Register(isa::File::Patch, kPatchHeader + i, Replicate(written));
             const auto only = static_cast<uint8_t>(1 << component);
-            code_.Add(isa::Op::Multiply, isa::Type::Float, Written(factor, only), {value, scale});
+            if (isScaled) code_.Add(isa::Op::Multiply, isa::Type::Float, Written(factor, only), {value, scale});
             code_.Add(isa::Op::Minimum, isa::Type::Float, Written(Register(isa::File::Patch, slot), only),
-                      {factor, largest});
+                      {isScaled ? factor : value, largest});
         }
     }
     code_.Add(isa::Op::End, isa::Type::Uint, {}, {});
