@@ -1,10 +1,10 @@
 // What one GPU context remembers from command to command, and how commands reach memory.
 #pragma once
 
-#include "host/gpu/commands.h"
+#include "host/gpu/commands/commands.h"
+#include "host/gpu/commands/print.h"
+#include "host/gpu/commands/registers.h"
 #include "host/gpu/gpu.h"
-#include "host/gpu/print.h"
-#include "host/gpu/registers.h"
 
 #include <array>
 #include <cstring>

@@ -1,8 +1,8 @@
 // Compute work: the kernels that the GPU knows by their number.
+#include "host/gpu/commands/execute.h"
+#include "host/gpu/commands/state_codes.h"
 #include "host/gpu/context.h"
-#include "host/gpu/execute.h"
-#include "host/gpu/kernels.h"
-#include "host/gpu/state_codes.h"
+#include "host/gpu/passes/kernels.h"
 #include "kernel_driver/builtin_kernels.h"
 
 #include <algorithm>

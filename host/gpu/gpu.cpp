@@ -1,7 +1,7 @@
 #include "host/gpu/gpu.h"
 
-#include "host/gpu/batch.h"
-#include "host/gpu/print.h"
+#include "host/gpu/commands/batch.h"
+#include "host/gpu/commands/print.h"
 
 #include <utility>
 

@@ -1,6 +1,6 @@
 #include "host/kernel/faults.h"
 
-#include "host/gpu/print.h"
+#include "host/gpu/commands/print.h"
 
 #include <array>
 #include <cstdio>

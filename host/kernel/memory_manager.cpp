@@ -1,7 +1,7 @@
 #include "host/kernel/memory_manager.h"
 
 #include "companions/surface_layout.h"
-#include "host/gpu/print.h"
+#include "host/gpu/commands/print.h"
 #include "host/kernel/faults.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "host/kernel/scheduler.h"
 
-#include "host/gpu/print.h"
+#include "host/gpu/commands/print.h"
 #include "host/kernel/faults.h"
 
 #include <algorithm>

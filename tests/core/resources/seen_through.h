@@ -2,7 +2,7 @@
 #pragma once
 
 #include "driver/core/resources/views/views.h"
-#include "host/gpu/surface.h"
+#include "host/gpu/surfaces/surface.h"
 #include "tests/bytes.h"
 #include "tests/host/gpu/gpu_fixture.h"
 

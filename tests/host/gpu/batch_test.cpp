@@ -1,5 +1,5 @@
 // What the GPU reads, refuses and prints.
-#include "host/gpu/commands.h"
+#include "host/gpu/commands/commands.h"
 #include "tests/host/gpu/gpu_fixture.h"
 
 #include <gmock/gmock.h>

@@ -1,6 +1,6 @@
 #include "driver/core/resources/formats/format_table.h"
 
-#include "host/gpu/surface_format.h"
+#include "host/gpu/surfaces/surface_format.h"
 #include "tests/core/core_test.h"
 
 namespace CORE {

@@ -1,7 +1,6 @@
-// Primitives. Those of internal passes are drawn; an application's kernels only run on real hardware.
-#include "host/gpu/execute.h"
-#include "host/gpu/pixel_kernels.h"
-#include "host/gpu/state_codes.h"
+#include "host/gpu/passes/pass_drawing.h"
+
+#include "host/gpu/commands/state_codes.h"
 
 #include <bit>
 #include <cmath>
@@ -9,26 +8,6 @@
 
 namespace host {
 namespace {
-
-struct DrawCounts {
-    uint32_t vertices, start, instances, startInstance;
-};
-
-DrawCounts CountsOf(const GpuContext& gpu, CommandDwords command) {
-    const Registers& registers = gpu.registers;
-    if (Bits(command[0], 10, 10)) {
-        return {registers.Get(reg::kVertexCount), registers.Get(reg::kStartVertex), registers.Get(reg::kInstanceCount),
-                registers.Get(reg::kStartInstance)};
-    }
-    const bool drawAuto = Bits(command[1], 9, 9);
-    return {drawAuto ? registers.Get(reg::kDrawAutoVertices) : command[2], command[3], command[4], command[5]};
-}
-
-// The pixel kernel, if one is bound that the GPU stands in for.
-const PixelKernel* BoundKernel(const GpuContext& gpu) {
-    if (!Bits(gpu.Remembered(code::kPsExtra)[1], 31, 31)) return nullptr;
-    return FindPixelKernel(gpu, gpu.instructions + AddressIn(gpu.Remembered(code::kPs), 1, 6));
-}
 
 // State that an internal pass has to set, because an application's would change its pixels.
 struct PassNeed {
@@ -154,13 +133,7 @@ uint32_t SliceOf(const GpuContext& gpu, const Surface& target, const Vertex& cor
 
 }  // namespace
 
-void DrawPrimitive(GpuContext& gpu, CommandDwords command) {
-    if (Bits(command[0], 8, 8) && !gpu.Predicate()) return;
-    const DrawCounts counts = CountsOf(gpu, command);
-    if (!counts.vertices || !counts.instances) return;
-    const PixelKernel* kernel = BoundKernel(gpu);
-    if (!kernel) return;
-
+void DrawPass(const GpuContext& gpu, CommandDwords command, const DrawCounts& counts, const PixelKernel& kernel) {
     CheckPassState(gpu);
     if (counts.vertices % 3 || Bits(command[1], 8, 8))
         throw Refusal{"a rectangle has three vertices and no indices", 1};
@@ -176,7 +149,7 @@ void DrawPrimitive(GpuContext& gpu, CommandDwords command) {
             for (uint32_t i = 0; i < 3; ++i) corners[i] = FetchVertex(gpu, vertex + i, instance, counts);
             const PixelRectangle area = AreaOf(corners).Cut(clip);
             if (!area.IsEmpty())
-                kernel->draw({gpu, target, SliceOf(gpu, target, corners[0]), area, corners, firstAttribute});
+                kernel.draw({gpu, target, SliceOf(gpu, target, corners[0]), area, corners, firstAttribute});
         }
     }
 }

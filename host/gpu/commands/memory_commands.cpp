@@ -1,6 +1,6 @@
 // Memory, registers, predicates and what a pipe control writes.
+#include "host/gpu/commands/execute.h"
 #include "host/gpu/context.h"
-#include "host/gpu/execute.h"
 #include "host/placement/address_space.h"
 
 #include <cstring>

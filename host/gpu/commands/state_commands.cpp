@@ -1,7 +1,7 @@
 // Pipeline selection, base addresses, pools, and the state that draws and dispatches read.
+#include "host/gpu/commands/execute.h"
+#include "host/gpu/commands/state_codes.h"
 #include "host/gpu/context.h"
-#include "host/gpu/execute.h"
-#include "host/gpu/state_codes.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
-#include "host/gpu/commands.h"
+#include "host/gpu/commands/commands.h"
 
-#include "host/gpu/execute.h"
+#include "host/gpu/commands/execute.h"
 
 #include <algorithm>
 #include <array>

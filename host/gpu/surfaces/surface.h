@@ -2,7 +2,7 @@
 #pragma once
 
 #include "host/gpu/context.h"
-#include "host/gpu/surface_format.h"
+#include "host/gpu/surfaces/surface_format.h"
 #include "host/placement/surface_placement.h"
 
 namespace host {

@@ -1,7 +1,7 @@
 // Batches as text.
 #pragma once
 
-#include "host/gpu/commands.h"
+#include "host/gpu/commands/commands.h"
 
 #include <string>
 

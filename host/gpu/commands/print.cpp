@@ -1,6 +1,6 @@
-#include "host/gpu/print.h"
+#include "host/gpu/commands/print.h"
 
-#include "host/gpu/registers.h"
+#include "host/gpu/commands/registers.h"
 
 #include <bit>
 #include <cstdio>

@@ -1,6 +1,6 @@
-#include "host/gpu/surface.h"
+#include "host/gpu/surfaces/surface.h"
 
-#include "host/gpu/state_codes.h"
+#include "host/gpu/commands/state_codes.h"
 
 #include <vector>
 

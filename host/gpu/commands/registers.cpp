@@ -1,4 +1,4 @@
-#include "host/gpu/registers.h"
+#include "host/gpu/commands/registers.h"
 
 #include <algorithm>
 

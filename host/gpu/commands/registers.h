@@ -1,7 +1,7 @@
 // The registers that batches may name.
 #pragma once
 
-#include "host/gpu/commands.h"
+#include "host/gpu/commands/commands.h"
 
 #include <array>
 #include <cstdint>

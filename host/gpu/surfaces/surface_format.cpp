@@ -1,4 +1,4 @@
-#include "host/gpu/surface_format.h"
+#include "host/gpu/surfaces/surface_format.h"
 
 #include <algorithm>
 #include <bit>

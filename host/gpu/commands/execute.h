@@ -2,7 +2,7 @@
 // Refusal when something else in it is wrong.
 #pragma once
 
-#include "host/gpu/commands.h"
+#include "host/gpu/commands/commands.h"
 
 namespace host {
 

@@ -1,4 +1,4 @@
-#include "host/gpu/pixel_kernels.h"
+#include "host/gpu/passes/pixel_kernels.h"
 
 namespace host {
 namespace {

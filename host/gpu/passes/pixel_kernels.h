@@ -1,8 +1,8 @@
 // The pixel kernels of internal passes: each fills the pixels of a rectangle.
 #pragma once
 
-#include "host/gpu/kernels.h"
-#include "host/gpu/surface.h"
+#include "host/gpu/passes/kernels.h"
+#include "host/gpu/surfaces/surface.h"
 
 namespace host {
 

@@ -1,4 +1,4 @@
-#include "host/gpu/batch.h"
+#include "host/gpu/commands/batch.h"
 
 #include <algorithm>
 #include <utility>
