@@ -226,39 +226,48 @@ private:
         if (role == Role::Source && text_.Take("l(")) return TakeLiterals();
         if (role == Role::Source && text_.Take("d(")) return TakeDoubles();
 
-        const std::string_view word = text_.TakeWord(false);
-        const auto name = std::ranges::find_if(kRegisters, [&](const RegisterName& known) {
-            return known.text == word || (known.type == OperandType::ConstantBuffer && word == "CB");
-        });
-        if (name == std::end(kRegisters)) text_.Fail("'" + std::string(word) + text_.Rest() + "' is no register");
-
+        const RegisterName& name = TakeRegisterName();
         const size_t operand = code_.size();
-        code_.push_back(kOperandType.Of(name->type));
-        Declared declared = {name->type, ~0u, 0};
-        uint32_t indices = 0;
-        if (text_.AtDigit()) {
-            declared.index = text_.TakeNumber();
-            code_.push_back(declared.index);
-            ++indices;
-        }
-        for (; text_.TakeDirectly("["); ++indices) declared.index = TakeIndex(operand, indices);
-        if (indices > std::size(kIndexForms)) text_.Fail("too many indices");
-        code_[operand] |= kIndexCount.Of(indices);
-        if (name->type == OperandType::Temp) mostTemps_ = std::max(mostTemps_, declared.index + 1);
+        code_.push_back(kOperandType.Of(name.type));
+        const uint32_t index = TakeIndices(operand);
+        if (name.type == OperandType::Temp) mostTemps_ = std::max(mostTemps_, index + 1);
 
-        code_[operand] |= kComponentCount.Of(name->components);
-        declared.mask = 1;
-        const bool isMemory = name->type == OperandType::Resource || name->type == OperandType::Uav ||
-                              name->type == OperandType::SharedMemory;
-        if (isMemory && role == Role::Name)
-            code_[operand] &= ~kComponentCount.Of(~0u);
-        else if (name->components == ComponentCount::Four)
-            declared.mask = TakeComponents(operand, role == Role::Source);
-        // A sampler's component chooses what a gather reads.
-        if (name->type == OperandType::Sampler && text_.TakeDirectly("."))
+        const bool isMemory = name.type == OperandType::Resource || name.type == OperandType::Uav ||
+                              name.type == OperandType::SharedMemory;
+        if (isMemory && role == Role::Name) return {name.type, index, 0};
+        if (name.type == OperandType::Sampler && text_.TakeDirectly(".")) {  // the component that a gather reads
             code_[operand] |= kComponentCount.Of(ComponentCount::Four) | kSelection.Of(Selection::One) |
                               kSelected.Of(TakeComponent());
-        return declared;
+            return {name.type, index, 1};
+        }
+        code_[operand] |= kComponentCount.Of(name.components);
+        if (name.components == ComponentCount::Four)
+            return {name.type, index, TakeComponents(operand, role == Role::Source)};
+        text_.TakeDirectly(".x");
+        return {name.type, index, 1};
+    }
+
+    const RegisterName& TakeRegisterName() {
+        const std::string_view word = text_.TakeWord(false);
+        for (const RegisterName& name : kRegisters)
+            if (name.text == word) return name;
+        text_.Fail("'" + std::string(word) + text_.Rest() + "' is no register");
+    }
+
+    // r5, cb0[3], v[2][1]. Answers the last one, which is the register's own.
+    uint32_t TakeIndices(size_t operand) {
+        uint32_t last = ~0u, count = 0;
+        if (text_.AtDigit()) {
+            last = text_.TakeNumber();
+            code_.push_back(last);
+            ++count;
+        }
+        for (; text_.TakeDirectly("["); ++count) {
+            if (count == std::size(kIndexForms)) text_.Fail("there are too many indices");
+            last = TakeIndex(operand, count);
+        }
+        code_[operand] |= kIndexCount.Of(count);
+        return last;
     }
 
     // A number, a register, or both: 3, r0.x, r0.x + 3. Answers the number.

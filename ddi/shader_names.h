@@ -110,6 +110,7 @@ inline constexpr RegisterName kRegisters[] = {
     {"s", OperandType::Sampler, ComponentCount::None},
     {"t", OperandType::Resource, ComponentCount::Four},
     {"cb", OperandType::ConstantBuffer, ComponentCount::Four},
+    {"CB", OperandType::ConstantBuffer, ComponentCount::Four},
     {"icb", OperandType::ImmediateConstantBuffer, ComponentCount::Four},
     {"l", OperandType::Label, ComponentCount::None},
     {"vPrim", OperandType::InputPrimitiveId, ComponentCount::One},

@@ -368,7 +368,7 @@ void Compilation::Describe(CompiledPixelProgram& program) {
 }
 
 void Compilation::Describe(CompiledComputeProgram& program) {
-    constexpr uint32_t kMostThreads = 64, kLeastShared = 1024;
+    constexpr uint32_t kMostThreads = 64, kLeastShared = 1024, kLeastForVariant = 256;
     constexpr uint32_t kThreadDataRegisters = 2;
     const auto& [x, y, z] = declarations_.threadGroup;
     program.lanesInGroup = x * y * z;
@@ -382,6 +382,10 @@ void Compilation::Describe(CompiledComputeProgram& program) {
     const uint32_t lanes = kLanes[program.width];
     program.threadsInGroup = (program.lanesInGroup + lanes - 1) / lanes;
     if (program.threadsInGroup > kMostThreads) throw CompileError("a thread group needs wider threads");
+
+    // Lanes that wait for one another lose less time in fewer threads.
+    program.wantsVariant = !asked && used_.usesBarrier && program.lanesInGroup >= kLeastForVariant;
+    if (program.wantsVariant) program.variantWidth = kLanes32;
 
     program.usesBarrier = used_.usesBarrier;
     if (declarations_.sharedBytes)

@@ -32,20 +32,20 @@ class OwnedProgram : public Program {
 public:
     // Copies what the program points to.
     explicit OwnedProgram(const Program& program) : Program(program) {
-        constexpr size_t kAlignment = 16;
+        const auto padded = [](size_t bytes) { return (bytes + 15) & ~size_t{15}; };
         size_t size = 0;
-        const auto place = [&](size_t bytes) {
-            const size_t at = size;
-            size += (bytes + kAlignment - 1) & ~(kAlignment - 1);
-            return at;
-        };
         Program measured = program;
-        MoveData(measured, [&](const void* data, size_t bytes) { return place(bytes), data; });
+        MoveData(measured, [&](const void* data, size_t bytes) {
+            size += padded(bytes);
+            return data;
+        });
         data_.resize(size);
-        size = 0;
+        std::byte* next = data_.data();
         MoveData<Program>(*this, [&](const void* data, size_t bytes) -> const void* {
             if (!bytes) return nullptr;
-            return std::memcpy(data_.data() + place(bytes), data, bytes);
+            const void* const copy = std::memcpy(next, data, bytes);
+            next += padded(bytes);
+            return copy;
         });
     }
     OwnedProgram(const OwnedProgram&) = delete;
