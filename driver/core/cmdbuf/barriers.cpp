@@ -78,6 +78,12 @@ void ForceBarrier(Device& device, Barrier barrier) {
     EmitBarrier(device, barrier);
 }
 
+void FlushWrites(Device& device, GpuAllocation& memory) {
+    if (!std::exchange(memory.isInWriteCaches, false) || memory.lastWriteFence != device.commands.batchFence) return;
+    EmitBarrier(device, Barrier::FullCacheFlush);
+    EmitBarrier(device, Barrier::ReadCacheInvalidate);
+}
+
 void EmitImmediateWrite(Device& device, GpuAllocation& target, uint32_t offset, uint64_t value) {
     EmitPostSyncWrite(device, WriteImmediate, target, offset, value);
 }

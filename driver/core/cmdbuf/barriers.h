@@ -27,6 +27,10 @@ void EmitBarrier(Device& device, Barrier barrier);
 // Writes it whatever was written before.
 void ForceBarrier(Device& device, Barrier barrier);
 
+// Before commands that read memory: what this batch has written there leaves the caches, and what readers have kept of
+// the old contents is forgotten. Room for two barriers must be there.
+void FlushWrites(Device& device, GpuAllocation& memory);
+
 // After a primitive or a walker, no earlier barrier counts any more.
 inline void ForgetBarriers(Device& device) {
     device.commands.pendingFlushBits = 0;

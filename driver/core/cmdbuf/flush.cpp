@@ -150,6 +150,7 @@ void LoseState(Device& device, StateMask groups) {
     StateMarks& marks = device.marks;
     marks.stateDirty |= groups;
     marks.bindingTableDirty = kAllStages;
+    for (StageBindings& stage : device.bindings.stages) stage.table.Clear();
     marks.flushedDuringRefresh = marks.refreshActive;
     device.commands.computeStateLost = true;
     if (groups != kAllState) return;

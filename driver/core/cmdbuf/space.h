@@ -14,6 +14,17 @@ struct SpaceNeed {
     uint32_t gathered = 0;  // constants that the GPU collects
     uint32_t vertices = 0;
     uint32_t kernels = 0;
+
+    SpaceNeed& operator+=(const SpaceNeed& other) {
+        commands += other.commands;
+        dynamic += other.dynamic;
+        surfaces += other.surfaces;
+        tables += other.tables;
+        gathered += other.gathered;
+        vertices += other.vertices;
+        kernels += other.kernels;
+        return *this;
+    }
 };
 
 inline constexpr uint32_t kKeptFreeCommands = 4096;

@@ -132,6 +132,7 @@ HRESULT DDI_CALL CreateDevice(D3D10DDI_HADAPTER hAdapter, D3D11DDIARG_CREATEDEVI
     if (const HRESULT hr = Open(*device); Failed(hr)) return hr;
 
     InstallFunctions(device->runtime);
+    device->live.Install(device->runtime);
     if (arguments->ppfnRetrieveSubObject) *arguments->ppfnRetrieveSubObject = RetrieveSubObject;
     device->created = true;
     device.release();

@@ -2,10 +2,12 @@
 #pragma once
 
 #include "driver/adapter/adapter.h"
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/target_states.h"
 #include "driver/core/cmdbuf/command_buffer.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/device/errors.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/device/runtime_link.h"
 #include "driver/core/device/video_link.h"
 #include "driver/core/memory/memory.h"
@@ -37,6 +39,7 @@ struct DeviceTraits {
 
     bool HasTablePool() const { return hardwareTables || tablePoolRequired; }
     bool EditsTables() const { return hardwareTables && !tablePoolRequired; }
+    bool GathersConstants() const { return EditsTables() && gatherPool; }  // the GPU does, into the registers
 };
 
 // What the next draw or dispatch must send again.
@@ -52,9 +55,11 @@ struct StateMarks {
     bool refreshActive = false;
     bool flushedDuringRefresh = false;
 
-    // For the end of each set function: its group is sent, unless the batch that has it went away meanwhile.
+    // For the end of each set function: its group is sent, unless the batch that has it went away meanwhile. That all
+    // slots of a range are, only the runtime can know, when it sends them again.
     void Sent(StateGroup group) {
-        if (!(refreshActive && flushedDuringRefresh)) stateDirty &= ~MaskOf(group);
+        if (refreshActive && flushedDuringRefresh) return;
+        stateDirty &= ~(refreshActive ? MaskOf(group) | AllOf(group) : MaskOf(group));
     }
 };
 
@@ -68,6 +73,7 @@ struct Device {
 
     Adapter& adapter;
     RuntimeLink runtime;
+    LiveFunctions live;
     DeviceTraits traits;
     bool created = false;               // until then failures are the result of the creation, and not reported
     std::atomic<bool> removed = false;  // the GPU is gone: nothing is written or submitted any more
@@ -80,6 +86,7 @@ struct Device {
     HardwareModes submittedModes;  // those that the GPU has for certain
     TargetStates targetStates;     // Kin11
     StateMarks marks;
+    Bindings bindings;
     KernelOffsets kernelOffsets{};
     PassInForce lastPass;
     ResourceCounts resources;

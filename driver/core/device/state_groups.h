@@ -7,7 +7,8 @@
 
 namespace CORE {
 
-// A group with a Saved twin is sent again through the entry that the live table held before it was replaced.
+// A group with a Saved twin has several slots: any call that sets some of them clears the first mark, and only the
+// runtime's sending of all of them clears the Saved one.
 enum class StateGroup : uint8_t {
     InputLayout = 0,
     Topology = 1,
@@ -71,6 +72,32 @@ constexpr StateMask MaskOf(std::initializer_list<StateGroup> groups) {
     for (const StateGroup group : groups) mask |= MaskOf(group);
     return mask;
 }
+
+// The first marks of groups with a Saved twin, which is the next bit.
+inline constexpr StateMask kRanges = MaskOf({
+    StateGroup::VertexBuffers,
+    StateGroup::VsConstants,
+    StateGroup::VsResources,
+    StateGroup::GsConstants,
+    StateGroup::GsResources,
+    StateGroup::PsConstants,
+    StateGroup::PsResources,
+    StateGroup::HsConstants,
+    StateGroup::HsResources,
+    StateGroup::DsConstants,
+    StateGroup::DsResources,
+    StateGroup::CsConstants,
+    StateGroup::CsResources,
+    StateGroup::CsUavs,
+});
+
+// To have a group sent again, all its slots.
+constexpr StateMask AllOf(StateGroup group) {
+    const StateMask mask = MaskOf(group);
+    return mask & kRanges ? mask << 1 : mask;
+}
+static_assert(AllOf(StateGroup::PsResources) == MaskOf(StateGroup::PsResourcesSaved));
+static_assert(AllOf(StateGroup::PsSamplers) == MaskOf(StateGroup::PsSamplers));
 
 inline constexpr StateMask kAllState = 0x000FFFFF'3FFFFFFF;
 

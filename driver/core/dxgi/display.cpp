@@ -28,6 +28,7 @@ void ExchangeIdentities(D3D10DDI_HRESOURCE first, D3D10DDI_HRESOURCE second) {
     std::swap(one.hResource, other.hResource);
     std::swap(one.hRTResource, other.hRTResource);
     std::swap(one.boundMask, other.boundMask);
+    std::swap(one.boundCbSlots, other.boundCbSlots);
     PutObject(first.pDrvPrivate, &other);
     PutObject(second.pDrvPrivate, &one);
 }

@@ -14,6 +14,7 @@ void NoteUse(Device& device, GpuAllocation& allocation, bool write);
     const uint64_t noted = write ? allocation.lastWriteFence : allocation.lastUseFence;
     if (noted != device.commands.batchFence) [[unlikely]]
         NoteUse(device, allocation, write);
+    allocation.isInWriteCaches |= write;
 }
 
 // How the GPU caches the memory that a command names: by what the command uses it for, or else by what it is.

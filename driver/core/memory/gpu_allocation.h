@@ -34,6 +34,7 @@ struct AllocationState {
     uint64_t allocationSize = 0;  // what is mapped into the GPU's address space
     MemoryUsage usage{};
     bool isResident = false;
+    bool isInWriteCaches = false;  // written by the batch of `lastWriteFence`, and not flushed since (FlushWrites)
     bool isPrimary = false;          // batches that write it name it to the kernel driver
     bool hasControlBit = false;      // protected or compressed: commands say so in their memory control
     bool flipsWithoutWait = false;   // as the kernel driver was told last

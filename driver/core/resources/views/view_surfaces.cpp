@@ -172,4 +172,12 @@ void UseAlias(const Device& device, RenderTargetView& view) {
     state.Set<surface::kWidth>((state.Get<surface::kWidth>() + view.aliasPixels - 1) / view.aliasPixels);
 }
 
+SurfaceState WithoutAlias(const Device& device, const RenderTargetView& view) {
+    SurfaceState state = view.surfaceState;
+    if (view.alias == AliasKind::None) return state;
+    SetSurfaceFormat(device, state, SurfaceFormatOf(view.format, false));
+    state.Set<surface::kWidth>(view.cachedResource->desc.mip0.TexelWidth);
+    return state;
+}
+
 }  // namespace CORE

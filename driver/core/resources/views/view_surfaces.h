@@ -26,4 +26,7 @@ HRESULT ShowResource(const Device& device, Resource& resource, D3D10DDIRESOURCE_
 // Lets a target be written several pixels at a time, where the adapter's setting asks for it and the surface allows it.
 void UseAlias(const Device& device, RenderTargetView& view);
 
+// The target pixel by pixel, whatever alias its view has.
+SurfaceState WithoutAlias(const Device& device, const RenderTargetView& view);
+
 }  // namespace CORE

@@ -1,0 +1,70 @@
+// The surfaces that a stage's shader reaches, by their place in its binding table.
+// The GPU reads a table from memory, or keeps it itself and has entries edited; whoever sets an entry need not know.
+//
+//     SetTableEntry(device, Stage::Pixel, kFirstResourceIndex + slot, AllocSurfaceState(device, state));
+#pragma once
+
+#include "driver/core/hardware/commands/bindings.h"
+
+#include <span>
+
+namespace CORE {
+
+struct CommandStream;
+struct Device;
+struct SpaceNeed;
+
+class BindingTable {
+public:
+    static constexpr uint32_t kEntries = 256;
+
+    // The offset of a surface state in the surface-state heap; 0 for none.
+    void Set(uint32_t index, uint32_t surfaceState) {
+        entries_[index] = surfaceState;
+        changed_[index / 32] |= 1u << index % 32;
+    }
+    uint32_t operator[](uint32_t index) const { return entries_[index]; }
+
+    // Entries that the stage's program can't reach need not be where the GPU reads them. True when that changes.
+    bool SetReach(uint32_t first, uint32_t end);
+
+    // The surface states are gone.
+    void Clear();
+
+    // An internal pass has used the first entries of the table that the GPU keeps.
+    void NoteOverwritten(uint32_t entries);
+
+    // What Write takes at most.
+    SpaceNeed Need(const Device& device, Stage stage) const;
+
+    // Brings the GPU the whole table, and returns the command that points to it. The compute stage has none, and wants
+    // only the offset.
+    BindingTablePointers Write(Device& device, Stage stage);
+
+private:
+    uint32_t ChangedCount() const;
+    BindingTablePointers WriteReached(Device& device, Stage stage) const;
+    void WriteEdits(CommandStream& stream, Stage stage);
+
+    std::array<uint32_t, kEntries> entries_{};
+    uint32_t first_ = 0, end_ = kEntries;            // that the stage's program can reach
+    std::array<uint32_t, kEntries / 32> changed_{};  // since the last edits, one bit for each entry
+    uint32_t clearedBlocks_ = 0;                     // of 16 entries, before the edits
+};
+
+// Leads an entry to a surface state, or with 0 to none. The next draw brings the GPU the table.
+void SetTableEntry(Device& device, Stage stage, uint32_t index, uint32_t surfaceState);
+
+// For whoever binds a program that reaches no entries but these. Until then it is all of them.
+void SetTableReach(Device& device, Stage stage, uint32_t first, uint32_t end);
+
+// For each draw, once everything is bound: points these stages to their tables, as far as those have changed. The need
+// is that of the same moment.
+SpaceNeed BindingTableNeed(const Device& device, StageMask stages);
+void EmitBindingTables(Device& device, StageMask stages);
+
+// For internal passes, which have small tables of their own: in memory, or edited into the table that the GPU keeps.
+BindingTablePointers WriteTableToMemory(Device& device, Stage stage, std::span<const uint32_t> entries);
+BindingTablePointers StoreEditedTable(Device& device, Stage stage);
+
+}  // namespace CORE

@@ -1,0 +1,127 @@
+#include "driver/core/device/live_functions.h"
+
+#include "driver/core/device/device.h"
+#include "driver/core/stage_traits.h"
+
+#include <algorithm>
+#include <optional>
+#include <tuple>
+
+namespace CORE {
+namespace {
+
+// The functions that only mark a group until a draw wants it. Both that set a stage's shader stand together.
+// clang-format off
+#define MARKING_FUNCTIONS(ROW)                                           \
+    ROW(IaSetInputLayout, InputLayout)                                   \
+    ROW(PsSetSamplers,    PsSamplers)                                    \
+    ROW(VsSetSamplers,    VsSamplers)                                    \
+    ROW(GsSetSamplers,    GsSamplers)                                    \
+    ROW(HsSetSamplers,    HsSamplers)                                    \
+    ROW(DsSetSamplers,    DsSamplers)                                    \
+    ROW(CsSetSamplers,    CsSamplers)                                    \
+    ROW(PsSetShader, PsShader)   ROW(PsSetShaderWithIfaces, PsShader)    \
+    ROW(VsSetShader, VsShader)   ROW(VsSetShaderWithIfaces, VsShader)    \
+    ROW(GsSetShader, GsShader)   ROW(GsSetShaderWithIfaces, GsShader)    \
+    ROW(HsSetShader, HsShader)   ROW(HsSetShaderWithIfaces, HsShader)    \
+    ROW(DsSetShader, DsShader)   ROW(DsSetShaderWithIfaces, DsShader)    \
+    ROW(CsSetShader, CsShader)
+// clang-format on
+
+struct Row {
+    uint8_t slot;  // of the table
+    StateGroup group;
+};
+constexpr Row kRows[] = {
+#define ROW(name, group) {offsetof(D3D11DDI_DEVICEFUNCS, pfn##name) / sizeof(void*), StateGroup::group},
+    MARKING_FUNCTIONS(ROW)
+#undef ROW
+};
+
+constexpr std::optional<Stage> StageWithShader(StateGroup group) {
+    const auto traits = std::ranges::find(kStageTraits, group, &StageTraits::shader);
+    if (traits == kStageTraits.end()) return {};
+    return Stage{static_cast<uint8_t>(traits - kStageTraits.begin())};
+}
+
+template <StateGroup group, class Function>
+struct Marking;
+template <StateGroup group, class... Arguments>
+struct Marking<group, void(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...)> {
+    static void DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
+        Device& device = DeviceFrom(hDevice);
+        if constexpr (constexpr auto stage = StageWithShader(group); stage.has_value()) {
+            if (&NoteShader) NoteShader(device, *stage, std::get<0>(std::tuple(arguments...)));
+        }
+        device.marks.stateDirty |= MaskOf(group);
+    }
+};
+
+// The entries whose functions set a group; none for those whose functions always stand in the table.
+struct Rows {
+    uint8_t first, count;
+};
+constexpr auto kRowsOfGroup = [] {
+    std::array<Rows, 64> rows{};
+    for (uint8_t i = 0; i < std::size(kRows); ++i) {
+        Rows& of = rows[static_cast<size_t>(kRows[i].group)];
+        if (of.count++ == 0) of.first = i;
+    }
+    return rows;
+}();
+
+using Function = void (*)();
+
+// Other functions in the place of those that set a group, for as long as this lives.
+class Replacement {
+public:
+    Replacement(const RuntimeLink& runtime, Rows rows, const Function* functions)
+        : table_(reinterpret_cast<Function*>(runtime.deviceFuncs)), rows_(rows), functions_(functions) {
+        for (uint32_t i = 0; i < rows.count; ++i) before_[i] = std::exchange(Entry(i), functions[i]);
+    }
+    ~Replacement() {
+        for (uint32_t i = 0; i < rows_.count; ++i)
+            if (Entry(i) == functions_[i]) Entry(i) = before_[i];
+    }
+    Replacement(const Replacement&) = delete;
+    Replacement& operator=(const Replacement&) = delete;
+
+private:
+    Function& Entry(uint32_t i) const { return table_[kRows[rows_.first + i].slot]; }
+
+    Function* const table_;
+    const Rows rows_;
+    const Function* const functions_;
+    std::array<Function, 2> before_{};
+};
+
+}  // namespace
+
+void LiveFunctions::Install(const RuntimeLink& runtime) {
+    static_assert(std::size(kRows) == kReplaced);
+    size_t row = 0;
+#define ROW(name, group)                                                                                \
+    {                                                                                                   \
+        auto& entry = runtime.deviceFuncs->pfn##name;                                                   \
+        full_[row++] = reinterpret_cast<Function>(entry);                                               \
+        if (entry) entry = &Marking<StateGroup::group, std::remove_reference_t<decltype(entry)>>::Call; \
+    }
+    MARKING_FUNCTIONS(ROW)
+#undef ROW
+}
+
+void LiveFunctions::Send(Device& device, StateGroup group) {
+    const Rows rows = kRowsOfGroup[static_cast<size_t>(group)];
+    const Replacement full(device.runtime, rows, &full_[rows.first]);
+    ResendState(device, group);
+}
+
+void LiveFunctions::Select(Device& device, Stage stage, const ShaderSetters& setters) {
+    const StateGroup group = TraitsOf(stage).shader;
+    const std::array functions = {reinterpret_cast<Function>(setters.plain),
+                                  reinterpret_cast<Function>(setters.withInterfaces)};
+    const Replacement choosers(device.runtime, kRowsOfGroup[static_cast<size_t>(group)], functions.data());
+    ResendState(device, group);
+}
+
+}  // namespace CORE
