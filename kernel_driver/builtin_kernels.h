@@ -9,6 +9,8 @@
 enum class KernelNumber : uint32_t {
     None = 0,
     ClearTarget = 0x4B000001,   // fills the rectangle with the vertices' colour
+    WriteDepthStencil,          // draws no colour
+    CopyTexels,                 // from surface 1, where attribute 1 says, to surface 0
     IndirectDraw = 0x4B000101,  // writes one primitive for each set of indirect arguments
 };
 

@@ -5,6 +5,7 @@
 #include "host/gpu/commands/print.h"
 #include "host/gpu/commands/registers.h"
 #include "host/gpu/gpu.h"
+#include "host/gpu/surfaces/render_cache.h"
 
 #include <array>
 #include <cstring>
@@ -66,6 +67,7 @@ struct GpuContext {
     bool obeysPredicate = false;                        // between two MI_SET_PREDICATE
     bool onCompute = false;                             // the selected pipeline
     uint64_t depthCount = 0;                            // pixels that passed the depth test
+    RenderCache renderCache;
 
     uint64_t surfaceState = 0, dynamicState = 0, instructions = 0;
 

@@ -263,7 +263,7 @@ constexpr Command kCommands[] = {
         {{"", 1, 4, 0}, {"", 1, 20, 16}, {"", 2, 4, 0}, {"", 2, 20, 16}, {"", 3, 4, 0}, {"", 3, 20, 16},
          {"", 4, 4, 0}, {"", 4, 20, 16}, {"", 5, 4, 0}, {"", 5, 20, 16}, {"", 6, 4, 0}, {"", 6, 20, 16},
          {"", 7, 4, 0}, {"", 7, 20, 16}, {"", 8, 4, 0}, {"", 8, 20, 16}, {"wrap", 9, Hex}, {"wrap", 10, Hex}}},
-    {0x7852, "3DSTATE_WM_HZ_OP", 5, 5, k3D, Remember,
+    {0x7852, "3DSTATE_WM_HZ_OP", 5, 5, k3D, OperateOnDepth,
         {{"clear stencil", 1, 31}, {"clear depth", 1, 30}, {"scissor", 1, 29}, {"resolve depth", 1, 28},
          {"resolve hierarchical", 1, 27}, {"pixel offset", 1, 26}, {"full surface", 1, 25}, {"stencil", 1, 23, 16},
          {"log2 samples", 1, 15, 13}, {"left", 2, 15, 0}, {"top", 2, 31, 16}, {"right", 3, 15, 0}, {"bottom", 3, 31, 16},

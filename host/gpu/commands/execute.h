@@ -34,6 +34,7 @@ void CheckIndexBuffer(GpuContext&, CommandDwords);
 void CheckStreamOutput(GpuContext&, CommandDwords);
 
 // Work.
+void OperateOnDepth(GpuContext&, CommandDwords);
 void DrawPrimitive(GpuContext&, CommandDwords);
 void Dispatch(GpuContext&, CommandDwords);
 

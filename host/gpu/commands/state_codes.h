@@ -6,13 +6,19 @@
 namespace host::code {
 
 inline constexpr uint16_t kDescriptorLoad = 0x7002;
+inline constexpr uint16_t kClearParams = 0x7804;
 inline constexpr uint16_t kDepthBuffer = 0x7805;
+inline constexpr uint16_t kStencilBuffer = 0x7806;
+inline constexpr uint16_t kHierDepthBuffer = 0x7807;
+inline constexpr uint16_t kMultisample = 0x780D;
 inline constexpr uint16_t kColorCalc = 0x780E;
 inline constexpr uint16_t kScissor = 0x780F;
 inline constexpr uint16_t kVs = 0x7810;
 inline constexpr uint16_t kGs = 0x7811;
 inline constexpr uint16_t kClip = 0x7812;
 inline constexpr uint16_t kSf = 0x7813;
+inline constexpr uint16_t kWm = 0x7814;
+inline constexpr uint16_t kConstantsPs = 0x7817;
 inline constexpr uint16_t kSampleMask = 0x7818;
 inline constexpr uint16_t kHs = 0x781B;
 inline constexpr uint16_t kTe = 0x781C;

@@ -1,6 +1,7 @@
 #include "host/gpu/passes/pass_drawing.h"
 
 #include "host/gpu/commands/state_codes.h"
+#include "host/gpu/passes/depth_writes.h"
 
 #include <bit>
 #include <cmath>
@@ -37,9 +38,10 @@ void CheckPassState(const GpuContext& gpu) {
     const auto target = gpu.Load<uint32_t>(blend + 4);
     if (Bits(target, 31, 31) || Bits(target, 3, 0)) throw Refusal{"an internal pass blends, or leaves out components"};
 
-    constexpr uint32_t kNull = 7, kTestStencil = 8, kTestDepth = 2;
-    const bool tests = gpu.RememberedOrZero(code::kDepthStencil)[1] & (kTestStencil | kTestDepth);
-    if (tests && Bits(gpu.RememberedOrZero(code::kDepthBuffer)[1], 31, 29) != kNull)
+    constexpr uint32_t kNull = 7;
+    const uint32_t tests = gpu.RememberedOrZero(code::kDepthStencil)[1];
+    const bool testsDepth = Bits(tests, 1, 1), testsStencil = Bits(tests, 3, 3) && !Bits(tests, 2, 2);
+    if ((testsDepth || testsStencil) && Bits(gpu.RememberedOrZero(code::kDepthBuffer)[1], 31, 29) != kNull)
         throw Refusal{"an application's depth buffer is still on in an internal pass"};
 }
 
@@ -123,33 +125,88 @@ PixelRectangle ClipArea(const GpuContext& gpu) {
     return area;
 }
 
-uint32_t SliceOf(const GpuContext& gpu, const Surface& target, const Vertex& corner) {
-    const bool firstOnly = Bits(gpu.Remembered(code::kClip)[3], 5, 5);
-    const uint32_t slice = firstOnly ? 0 : corner.slots[0][1];
-    if (slice >= target.sliceCount)
-        throw Refusal{"slice " + std::to_string(slice) + " lies behind the view's last one"};
-    return target.firstSlice + slice;
+// --- control surfaces ------------------------------------------------------------------------------------------------
+
+struct Unit {
+    int32_t width, height;
+};
+
+// Fast clears and resolves draw to blocks of texels. By this many a pixel of theirs:
+Unit BlockUnit(const SurfaceShape& shape) {
+    constexpr uint32_t kRowBytes = 256;
+    constexpr int32_t kRows = 32;
+    switch (shape.sampleCount) {
+        case 1:
+            return {static_cast<int32_t>(kRowBytes / shape.elementBytes), kRows};
+        case 2:
+        case 4:
+            return {8, 2};
+        case 8:
+            return {2, 2};
+        default:
+            return {1, 2};
+    }
+}
+
+enum class BlockWork : uint8_t { None, Clear, PartialResolve, FullResolve };
+
+BlockWork BlockWorkOf(const GpuContext& gpu) {
+    const uint32_t pixelStage = gpu.Remembered(code::kPs)[6];
+    const uint32_t full = gpu.family == Family::Kin9 ? 3 : 2;
+    if (Bits(pixelStage, 8, 8)) return BlockWork::Clear;
+    switch (const uint32_t resolve = Bits(pixelStage, 7, 6)) {
+        case 0:
+            return BlockWork::None;
+        case 1:
+            return BlockWork::PartialResolve;
+        default:
+            if (resolve != full) throw Refusal{"this family has no such resolve"};
+            return BlockWork::FullResolve;
+    }
+}
+
+void WorkOnBlocks(const PassRectangle& pass, BlockWork work) {
+    const Surface& target = pass.surfaces.At(0);
+    if (!target.control.address) throw Refusal{"a fast clear or a resolve needs a target with a control surface"};
+    SurfaceImage& image = pass.surfaces.Target(0, pass.slice);
+    const auto [width, height] = BlockUnit(target.shape);
+    const PixelRectangle& area = pass.area;
+    const PixelRectangle texels =
+        PixelRectangle{area.left * width, area.top * height, area.right * width, area.bottom * height}.Cut(
+            image.Extent());
+    if (texels.IsEmpty()) return;
+    if (work == BlockWork::Clear)
+        image.Clear(texels);
+    else
+        image.Resolve(texels, work == BlockWork::PartialResolve);
 }
 
 }  // namespace
 
-void DrawPass(const GpuContext& gpu, CommandDwords command, const DrawCounts& counts, const PixelKernel& kernel) {
+void DrawPass(GpuContext& gpu, CommandDwords command, const DrawCounts& counts, const PixelKernel& kernel) {
     CheckPassState(gpu);
     if (counts.vertices % 3 || Bits(command[1], 8, 8))
         throw Refusal{"a rectangle has three vertices and no indices", 1};
-    const Surface target = BoundSurface(gpu, 0);
-    if (target.type == SurfaceType::Null) return;
-    if (counts.instances > target.sliceCount) throw Refusal{"an internal pass has an instance for each slice", 4};
-    const PixelRectangle clip = ClipArea(gpu).Cut(target.Extent());
+    const bool firstSliceOnly = Bits(gpu.Remembered(code::kClip)[3], 5, 5);
+    if (counts.instances > 1 && firstSliceOnly) throw Refusal{"an internal pass has an instance for each slice", 4};
+    const PixelRectangle clip = ClipArea(gpu);
     const uint32_t firstAttribute = Bits(gpu.Remembered(code::kSbe)[1], 10, 5) * 2;
+    const BlockWork blockWork = BlockWorkOf(gpu);
 
+    PassSurfaces surfaces(gpu);
     for (uint32_t instance = 0; instance < counts.instances; ++instance) {
         for (uint32_t vertex = 0; vertex < counts.vertices; vertex += 3) {
             std::array<Vertex, 3> corners;
             for (uint32_t i = 0; i < 3; ++i) corners[i] = FetchVertex(gpu, vertex + i, instance, counts);
-            const PixelRectangle area = AreaOf(corners).Cut(clip);
-            if (!area.IsEmpty())
-                kernel.draw({gpu, target, SliceOf(gpu, target, corners[0]), area, corners, firstAttribute});
+            const uint32_t slice = firstSliceOnly ? 0 : corners[0].slots[0][1];
+            PassRectangle pass{gpu, surfaces, slice, AreaOf(corners).Cut(clip), corners, firstAttribute};
+            if (pass.area.IsEmpty()) continue;
+            if (blockWork != BlockWork::None) {
+                WorkOnBlocks(pass, blockWork);
+            } else {
+                kernel.draw(pass);
+                WriteDepthStencil(pass);
+            }
         }
     }
 }

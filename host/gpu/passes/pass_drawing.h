@@ -6,6 +6,6 @@
 
 namespace host {
 
-void DrawPass(const GpuContext&, CommandDwords command, const DrawCounts&, const PixelKernel&);
+void DrawPass(GpuContext&, CommandDwords command, const DrawCounts&, const PixelKernel&);
 
 }  // namespace host

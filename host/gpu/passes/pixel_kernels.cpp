@@ -1,18 +1,52 @@
 #include "host/gpu/passes/pixel_kernels.h"
 
+#include "host/gpu/commands/state_codes.h"
+
 namespace host {
 namespace {
 
+// --- whole rectangles ------------------------------------------------------------------------------------------------
+
 // Attribute 1 of the vertices is the colour.
-void ClearTarget(const PassRectangle& pass) {
-    const Color& color = pass.Attribute(pass.corners[0], 1);
-    for (const Vertex& corner : pass.corners)
-        if (pass.Attribute(corner, 1) != color) throw Refusal{"the corners of a clear carry different colours"};
-    FillRectangle(pass.gpu, pass.target, pass.slice, pass.area, EncodeTexel(*pass.target.format, color));
+void ClearTarget(PassRectangle& pass) {
+    const Surface& target = pass.surfaces.At(0);
+    const Color& color = pass.CommonAttribute(1);
+    if (target.type == SurfaceType::Null) return;
+    SurfaceImage& image = pass.surfaces.Target(0, pass.slice);
+    const PixelRectangle area = pass.area.Cut(image.Extent());
+    if (!area.IsEmpty()) image.Fill(area, EncodeTexel(*target.format, color));
+}
+
+// For passes that write depth and stencil alone.
+void WriteNothing(PassRectangle&) {}
+
+// --- one pixel at a time ---------------------------------------------------------------------------------------------
+
+// Calls the kernel for each pixel, or for each sample of it where 3DSTATE_PS_EXTRA says so.
+template <void (*kShade)(PassPixel&)>
+void EachPixel(PassRectangle& pass) {
+    const bool perSample = Bits(pass.gpu.Remembered(code::kPsExtra)[1], 6, 6);
+    const uint32_t samples = 1u << Bits(pass.gpu.Remembered(code::kMultisample)[1], 3, 1);
+    for (int32_t y = pass.area.top; y < pass.area.bottom; ++y) {
+        for (int32_t x = pass.area.left; x < pass.area.right; ++x) {
+            for (uint32_t sample = 0; sample < (perSample ? samples : 1); ++sample) {
+                PassPixel pixel(pass, x, y, perSample ? std::optional(sample) : std::nullopt);
+                kShade(pixel);
+            }
+        }
+    }
+}
+
+// Attribute 1 says where the texel lies in the source, and its third component in which slice.
+void CopyTexel(PassPixel& pixel) {
+    const auto [x, y] = pixel.TexelAt(1);
+    pixel.Write(0, pixel.Fetch(1, x, y, static_cast<uint32_t>(pixel.Attribute(1)[2]), pixel.Sample()));
 }
 
 constexpr PixelKernel kKernels[] = {
     {KernelNumber::ClearTarget, ClearTarget},
+    {KernelNumber::WriteDepthStencil, WriteNothing},
+    {KernelNumber::CopyTexels, EachPixel<CopyTexel>},
 };
 
 }  // namespace

@@ -1,36 +1,22 @@
-// The pixel kernels of internal passes: each fills the pixels of a rectangle.
+// The pixel kernels of internal passes. The GPU knows them by number, and each is a small function here: most work on
+// one pixel at a time,
+//
+//     void CopyTexel(PassPixel& pixel) {
+//         const auto [x, y] = pixel.TexelAt(1);
+//         pixel.Write(0, pixel.Fetch(1, x, y));
+//     }
+//
+// A new one is that function and its row in kKernels.
 #pragma once
 
 #include "host/gpu/passes/kernels.h"
-#include "host/gpu/surfaces/surface.h"
+#include "host/gpu/passes/pass_pixel.h"
 
 namespace host {
 
-// What vertex fetch made of a vertex: slots of four components. 0 is the header, 1 the position.
-struct Vertex {
-    static constexpr uint32_t kSlots = 8;
-    std::array<Color, kSlots> slots{};
-};
-
-// One rectangle of one slice of the target.
-struct PassRectangle {
-    const GpuContext& gpu;
-    const Surface& target;
-    uint32_t slice;
-    PixelRectangle area;  // what is left after all clipping
-    const std::array<Vertex, 3>& corners;
-    uint32_t firstAttribute;  // slot
-
-    const Color& Attribute(const Vertex& corner, uint32_t attribute) const {
-        const uint32_t slot = firstAttribute + attribute;
-        if (slot >= Vertex::kSlots) throw Refusal{"the pixel stage reads attributes behind those of the vertices"};
-        return corner.slots[slot];
-    }
-};
-
 struct PixelKernel {
     KernelNumber number;
-    void (*draw)(const PassRectangle&);
+    void (*draw)(PassRectangle&);
 };
 
 // Null for an application's kernel.

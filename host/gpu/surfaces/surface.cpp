@@ -2,8 +2,6 @@
 
 #include "host/gpu/commands/state_codes.h"
 
-#include <vector>
-
 namespace host {
 namespace {
 
@@ -25,6 +23,25 @@ uint32_t TableEntry(const GpuContext& gpu, uint32_t index) {
     if (!gpu.tableEdits.on) return gpu.Load<uint32_t>(gpu.surfaceState + pointer + index * 4);
     if (!gpu.poolEnabled) throw Refusal{"binding tables are edited without a pool to write them to"};
     return gpu.tableEdits.tables[code::kTableEditPs - code::kTableEditVs][index] * 64;
+}
+
+// Hierarchical depth is a control surface too.
+void ReadControl(const GpuContext& gpu, const SurfaceState& state, Surface& surface) {
+    constexpr uint32_t kColorCompression = 5, kPitchUnit = 128;
+    const uint32_t mode = Bits(state[6], 2, 0);
+    if (mode == 0) return;
+    surface.control = {
+        .address = AddressIn(state, 10, 12),
+        .rowPitch = (Bits(state[6], gpu.family == Family::Kin9 ? 11 : 12, 3) + 1) * kPitchUnit,
+        .sliceRows = Bits(state[6], 30, 16) * 4,
+        .compresses = mode == kColorCompression,
+    };
+    gpu.At(surface.control.address, 1);
+    const bool isColorInMemory = gpu.family == Family::Kin11 && Bits(state[10], 10, 10);
+    if (isColorInMemory)
+        surface.clearColor = gpu.Load<Color>(AddressIn(state, 12, 6));
+    else
+        std::copy_n(&state[12], surface.clearColor.size(), surface.clearColor.begin());
 }
 
 // What would make texels of one surface lie on each other.
@@ -79,7 +96,8 @@ Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress) {
     surface.sliceCount = (surface.type == SurfaceType::Texture3D ? Bits(state[4], 17, 7) : Bits(state[3], 31, 21)) + 1;
     surface.mip = Bits(state[5], 3, 0);
     CheckShape(surface);
-    if (Bits(state[6], 2, 0)) gpu.At(AddressIn(state, 10, 12), 1);  // its auxiliary surface
+    surface.firstMip = Bits(state[5], 7, 4);
+    ReadControl(gpu, state, surface);
     return surface;
 }
 
@@ -87,27 +105,6 @@ Surface BoundSurface(const GpuContext& gpu, uint32_t index) {
     const uint32_t offset = TableEntry(gpu, index) & ~63u;
     if (!offset) throw Refusal{"entry " + std::to_string(index) + " of the pixel stage's binding table is unbound"};
     return ReadSurfaceState(gpu, gpu.surfaceState + offset);
-}
-
-void FillRectangle(const GpuContext& gpu, const Surface& target, uint32_t slice, const PixelRectangle& area,
-                   const Texel& texel) {
-    const uint32_t texelBytes = target.shape.elementBytes;
-    const uint32_t first = area.left * texelBytes;
-    const uint32_t count = (area.right - area.left) * texelBytes;
-    const uint32_t samples = target.shape.sampleCount;
-    const uint64_t end = EndOf(target.shape, target.mip, slice, samples - 1);
-    std::byte* memory = gpu.At(target.address, end).data();
-
-    std::vector<std::byte> line(count);
-    for (uint32_t at = 0; at < count; at += texelBytes) std::memcpy(&line[at], texel.data(), texelBytes);
-    for (uint32_t sample = 0; sample < samples; ++sample) {
-        const PlacedMip mip = Place(target.shape, target.mip, slice, sample);
-        for (int32_t y = area.top; y < area.bottom; ++y) {
-            mip.Row(y).ForEachRun(first, count, [&](uint64_t offset, uint32_t done, uint32_t length) {
-                std::memcpy(memory + offset, &line[done], length);
-            });
-        }
-    }
 }
 
 }  // namespace host

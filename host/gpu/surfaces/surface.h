@@ -27,6 +27,17 @@ struct Surface {
     uint32_t firstSlice = 0;
     uint32_t sliceCount = 1;  // that may be drawn to
     uint32_t mip = 0;         // that is drawn to
+    uint32_t firstMip = 0;    // that is sampled
+
+    // What hides some of it from whoever doesn't read that too (surface_image.h). Without an address there is none.
+    struct Control {
+        uint64_t address = 0;
+        uint32_t rowPitch = 0;
+        uint32_t sliceRows = 0;
+        bool compresses = false;  // what is written
+    };
+    Control control;
+    Color clearColor{};  // what cleared blocks stand for
 
     PixelRectangle Extent() const {
         return {0, 0, static_cast<int32_t>(MipWidth(shape, mip)), static_cast<int32_t>(MipHeight(shape, mip))};
@@ -37,9 +48,5 @@ Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress);
 
 // The surface at an index of the pixel stage's binding table.
 Surface BoundSurface(const GpuContext& gpu, uint32_t index);
-
-// Fills pixels of the mip that is drawn to, in all samples. The rectangle lies inside the mip.
-void FillRectangle(const GpuContext& gpu, const Surface& target, uint32_t slice, const PixelRectangle& area,
-                   const Texel& texel);
 
 }  // namespace host

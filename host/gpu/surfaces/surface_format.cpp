@@ -136,6 +136,55 @@ uint32_t EncodeSharedExponent(const Color& color) {
            static_cast<uint32_t>(exponent) << 27;
 }
 
+// --- decoding --------------------------------------------------------------------------------------------------------
+
+// Of 5 exponent bits; only the one of 16 bits has a sign.
+float FromSmallFloat(uint32_t value, uint32_t bits) {
+    const uint32_t mantissaBits = bits == 16 ? 10 : bits - 5;
+    const uint32_t mantissa = value & ((1u << mantissaBits) - 1), exponent = value >> mantissaBits & 0x1F;
+    const uint32_t sign = bits == 16 ? value >> 15 << 31 : 0;
+    if (exponent == 0) {
+        const float number = std::ldexp(static_cast<float>(mantissa), -14 - static_cast<int>(mantissaBits));
+        return sign ? -number : number;
+    }
+    const uint32_t wideExponent = exponent == 0x1F ? 0xFF : exponent + 127 - 15;
+    return std::bit_cast<float>(sign | wideExponent << 23 | mantissa << (23 - mantissaBits));
+}
+
+double FromSrgb(double encoded) {
+    return encoded <= 0.04045 ? encoded / 12.92 : std::pow((encoded + 0.055) / 1.055, 2.4);
+}
+
+uint32_t DecodeComponent(Encoding encoding, char channel, uint32_t bits, uint32_t value) {
+    const auto number = [](double decoded) { return std::bit_cast<uint32_t>(static_cast<float>(decoded)); };
+    const uint32_t mask = ~0u >> (32 - bits);
+    const int32_t integer = static_cast<int32_t>(value << (32 - bits)) >> (32 - bits);
+    switch (encoding) {
+        case Float:
+            return bits == 32 ? value : std::bit_cast<uint32_t>(FromSmallFloat(value, bits));
+        case Srgb:
+            if (channel != 'A') return number(FromSrgb(static_cast<double>(value) / mask));
+            [[fallthrough]];
+        case Unorm:
+            return number(static_cast<double>(value) / mask);
+        case Snorm:
+            return number(std::max(static_cast<double>(integer) / (mask >> 1), -1.0));
+        case Sint:
+            return static_cast<uint32_t>(integer);
+        default:
+            return value;
+    }
+}
+
+Color DecodeSharedExponent(uint32_t texel) {
+    constexpr int kBias = 15, kMantissaBits = 9;
+    const int exponent = static_cast<int>(texel >> 27) - kBias - kMantissaBits;
+    const auto part = [&](uint32_t mantissa) {
+        return std::bit_cast<uint32_t>(std::ldexp(static_cast<float>(mantissa & 0x1FF), exponent));
+    };
+    return {part(texel), part(texel >> 9), part(texel >> 18), std::bit_cast<uint32_t>(1.0f)};
+}
+
 }  // namespace
 
 const SurfaceFormat* FindSurfaceFormat(uint32_t code) {
@@ -154,6 +203,21 @@ Texel EncodeTexel(const SurfaceFormat& format, const Color& color) {
         at += bits;
     }
     return texel;
+}
+
+Color DecodeTexel(const SurfaceFormat& format, const Texel& texel) {
+    if (format.encoding == SharedExponent) return DecodeSharedExponent(texel[0]);
+    const bool isInteger = format.encoding == Uint || format.encoding == Sint;
+    Color color = {0, 0, 0, isInteger ? 1 : std::bit_cast<uint32_t>(1.0f)};
+    uint32_t at = 0;
+    for (const auto [name, bits] : format.channels) {
+        const size_t component = std::string_view("RGBA").find(name);
+        if (bits && component != std::string_view::npos)
+            color[component] =
+                DecodeComponent(format.encoding, name, bits, texel[at / 32] >> at % 32 & ~0u >> (32 - bits));
+        at += bits;
+    }
+    return color;
 }
 
 }  // namespace host

@@ -36,4 +36,7 @@ using Texel = std::array<uint32_t, 4>;
 
 Texel EncodeTexel(const SurfaceFormat& format, const Color& color);
 
+// The other way. Components that the format lacks are 0, and alpha is 1.
+Color DecodeTexel(const SurfaceFormat& format, const Texel& texel);
+
 }  // namespace host

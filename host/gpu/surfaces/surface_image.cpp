@@ -1,0 +1,151 @@
+#include "host/gpu/surfaces/surface_image.h"
+
+namespace host {
+namespace {
+
+constexpr int32_t kBlockWidth = 8, kBlockHeight = 4;
+
+constexpr std::byte Scrambled(std::byte byte) {
+    return byte ^ std::byte{0xA5};
+}
+
+}  // namespace
+
+SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip, uint32_t slice, Use use)
+    : surface_(surface),
+      placed_(Place(surface.shape, mip, slice)),
+      extent_{0, 0, static_cast<int32_t>(MipWidth(surface.shape, mip)),
+              static_cast<int32_t>(MipHeight(surface.shape, mip))} {
+    const SurfaceShape& shape = surface.shape;
+    const uint32_t lastSample = shape.sampleCount - 1;
+    memory_ = gpu.At(surface.address, EndOf(shape, mip, slice, lastSample)).data();
+
+    const uint64_t firstByte = surface.address + placed_.firstRow * shape.rowPitch;
+    const uint64_t rows = uint64_t{lastSample} * shape.sliceRows + extent_.bottom;
+    const RenderCache::Bytes bytes = {firstByte, firstByte + rows * shape.rowPitch};
+    if (use == Use::Drawn)
+        gpu.renderCache.Note(bytes);
+    else if (use == Use::Sampled && gpu.renderCache.Holds(bytes))
+        throw Refusal{"samples what was drawn since the last flush, at " + Hex(firstByte)};
+
+    if (!surface.control.address) return;
+    const SurfaceShape control =
+        ControlShape(shape.width, shape.height, surface.control.rowPitch, surface.control.sliceRows);
+    control_ = Place(control, mip, slice);
+    controlMemory_ = gpu.At(surface.control.address, EndOf(control, mip, slice)).data();
+    clearTexel_ = EncodeTexel(*surface.format, surface.clearColor);
+}
+
+// --- texels --------------------------------------------------------------------------------------------------------
+
+Texel SurfaceImage::Read(uint32_t x, uint32_t y, uint32_t sample) const {
+    return ReadAs(control_ ? static_cast<BlockState>(*StateOf(x, y)) : BlockState::Plain, x, y, sample);
+}
+
+void SurfaceImage::Write(uint32_t x, uint32_t y, uint32_t sample, const Texel& texel) {
+    const BlockState written = surface_.control.compresses ? BlockState::Compressed : BlockState::Plain;
+    if (control_) Turn(x, y, written);
+    WriteAs(written, x, y, sample, texel);
+}
+
+void SurfaceImage::Fill(const PixelRectangle& area, const Texel& texel) {
+    const BlockState written = surface_.control.compresses ? BlockState::Compressed : BlockState::Plain;
+    ForEachBlock(area, [&](const PixelRectangle& part) { Turn(part.left, part.top, written); });
+
+    const uint32_t texelBytes = surface_.shape.elementBytes;
+    std::vector<std::byte> line((area.right - area.left) * texelBytes);
+    for (size_t at = 0; at < line.size(); at += texelBytes) std::memcpy(&line[at], texel.data(), texelBytes);
+    if (written == BlockState::Compressed) std::ranges::transform(line, line.begin(), Scrambled);
+    for (uint32_t sample = 0; sample < surface_.shape.sampleCount; ++sample) {
+        for (int32_t y = area.top; y < area.bottom; ++y) {
+            RowOf(y, sample).ForEachRun(area.left * texelBytes, static_cast<uint32_t>(line.size()),
+                                        [&](uint64_t offset, uint32_t done, uint32_t length) {
+                                            std::memcpy(memory_ + offset, &line[done], length);
+                                        });
+        }
+    }
+}
+
+PlacedRow SurfaceImage::RowOf(uint32_t y, uint32_t sample) const {
+    return placed_.Row(y + sample * surface_.shape.sliceRows);
+}
+
+Texel SurfaceImage::ReadAs(BlockState state, uint32_t x, uint32_t y, uint32_t sample) const {
+    if (state == BlockState::Cleared) return clearTexel_;
+    Texel texel{};
+    auto* const bytes = reinterpret_cast<std::byte*>(texel.data());
+    const uint32_t size = surface_.shape.elementBytes;
+    RowOf(y, sample).ForEachRun(x * size, size, [&](uint64_t offset, uint32_t done, uint32_t length) {
+        std::memcpy(bytes + done, memory_ + offset, length);
+    });
+    if (state == BlockState::Compressed) std::transform(bytes, bytes + size, bytes, Scrambled);
+    return texel;
+}
+
+void SurfaceImage::WriteAs(BlockState state, uint32_t x, uint32_t y, uint32_t sample, const Texel& texel) {
+    Texel written = texel;
+    auto* const bytes = reinterpret_cast<std::byte*>(written.data());
+    const uint32_t size = surface_.shape.elementBytes;
+    if (state == BlockState::Compressed) std::transform(bytes, bytes + size, bytes, Scrambled);
+    RowOf(y, sample).ForEachRun(x * size, size, [&](uint64_t offset, uint32_t done, uint32_t length) {
+        std::memcpy(memory_ + offset, bytes + done, length);
+    });
+}
+
+// --- blocks --------------------------------------------------------------------------------------------------------
+
+std::byte* SurfaceImage::StateOf(uint32_t x, uint32_t y) const {
+    return controlMemory_ + control_->Row(y / kBlockHeight).At(x / kBlockWidth);
+}
+
+// Writes the texels of a block anew when it has another state. It stands for the same ones afterwards.
+void SurfaceImage::Turn(uint32_t x, uint32_t y, BlockState wanted) {
+    std::byte* const state = StateOf(x, y);
+    const auto before = static_cast<BlockState>(*state);
+    if (before == wanted) return;
+    const uint32_t left = x / kBlockWidth * kBlockWidth, top = y / kBlockHeight * kBlockHeight;
+    const uint32_t right = std::min<uint32_t>(left + kBlockWidth, extent_.right);
+    const uint32_t bottom = std::min<uint32_t>(top + kBlockHeight, extent_.bottom);
+    for (uint32_t sample = 0; sample < surface_.shape.sampleCount; ++sample)
+        for (uint32_t row = top; row < bottom; ++row)
+            for (uint32_t column = left; column < right; ++column)
+                WriteAs(wanted, column, row, sample, ReadAs(before, column, row, sample));
+    *state = static_cast<std::byte>(wanted);
+}
+
+// Calls visit(part) for what the area has of each block.
+template <class Visit>
+void SurfaceImage::ForEachBlock(const PixelRectangle& area, Visit visit) {
+    if (!control_) return;
+    for (int32_t top = area.top / kBlockHeight * kBlockHeight; top < area.bottom; top += kBlockHeight)
+        for (int32_t left = area.left / kBlockWidth * kBlockWidth; left < area.right; left += kBlockWidth)
+            visit(area.Cut({left, top, left + kBlockWidth, top + kBlockHeight}));
+}
+
+void SurfaceImage::Clear(const PixelRectangle& area) {
+    if (!control_) throw Refusal{"a fast clear needs a control surface"};
+    ForEachBlock(area, [&](const PixelRectangle& part) {
+        const bool isWhole = part.left % kBlockWidth == 0 && part.top % kBlockHeight == 0 &&
+                             (part.right % kBlockWidth == 0 || part.right == extent_.right) &&
+                             (part.bottom % kBlockHeight == 0 || part.bottom == extent_.bottom);
+        if (isWhole)
+            *StateOf(part.left, part.top) = static_cast<std::byte>(BlockState::Cleared);
+        else
+            Fill(part, clearTexel_);
+    });
+}
+
+void SurfaceImage::Resolve(const PixelRectangle& area, bool partial) {
+    ForEachBlock(area, [&](const PixelRectangle& part) {
+        const bool isCompressed = static_cast<BlockState>(*StateOf(part.left, part.top)) == BlockState::Compressed;
+        if (!partial || !isCompressed) Turn(part.left, part.top, BlockState::Plain);
+    });
+}
+
+void SurfaceImage::TakeMemory(const PixelRectangle& area) {
+    ForEachBlock(area, [&](const PixelRectangle& part) {
+        *StateOf(part.left, part.top) = static_cast<std::byte>(BlockState::Plain);
+    });
+}
+
+}  // namespace host
