@@ -155,6 +155,8 @@ void Declarations::ReadInput(const Statement& statement) {
             StageRegister& input = RegisterOf(inputs, statement);
             AddComponents(input, statement, name);
             input.interpolation = static_cast<Interpolation>(kInterpolation.In(statement.token));
+            if (input.interpolation > Interpolation::LinearNoPerspectiveSample)
+                throw CompileError("an input is interpolated in an unknown way");
             break;
         }
         case OperandType::InputPatchConstant:

@@ -60,8 +60,8 @@ void Translator::Translate(const Statement& statement) {
     if (statement.row->IsDeclaration()) {
         if (statement.Is(Opcode::DclIndexableTemp)) {
             arrays_[statement.Number(0)] = nextArray_;
+            if (statement.Number(1) > kMostArrays - nextArray_) throw CompileError("the arrays are too large");
             nextArray_ += statement.Number(1);
-            if (nextArray_ > kMostArrays) throw CompileError("the arrays are too large");
         }
         const bool countsInstances =
             statement.Is(Opcode::DclHsForkPhaseInstanceCount) || statement.Is(Opcode::DclHsJoinPhaseInstanceCount);
