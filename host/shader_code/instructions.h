@@ -322,7 +322,7 @@ struct KernelHeader {
     uint16_t temporaries = 0;  // registers of each file
     uint16_t arrays = 0;
     uint16_t inputs = 0;   // slots of a vertex or control point that it reads, counted from the command's read offset
-    uint16_t outputs = 0;  // slots of a vertex or control point that it writes
+    uint16_t outputs = 0;  // slots that it writes of a vertex, control point or pixel
     uint16_t patch = 0;    // slots of a patch before its control points
     uint16_t inputVertices = 0;   // of a primitive (geometry, hull) or patch (domain)
     uint16_t outputVertices = 0;  // control points of a hull kernel; the most that a geometry kernel emits

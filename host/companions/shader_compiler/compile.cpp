@@ -155,6 +155,7 @@ isa::KernelHeader Compilation::HeaderFor(uint32_t lanes) const {
             header.outputs += kVertexHeader;
             break;
         case Program::Pixel:
+            header.outputs += 1;  // the first is for depth, stencil and coverage
             break;
         case Program::Compute:
             header.pushVectors = kGroupSizeVector + 1;
