@@ -1,9 +1,8 @@
 // Loaded libraries: by full path, with their entries found by name.
 #pragma once
 
-#include <filesystem>
+#include <string>
 #include <string_view>
-#include <vector>
 
 namespace platform {
 
@@ -16,7 +15,7 @@ public:
     Module& operator=(Module&& other) noexcept;
 
     // Loads the library at a full path. An empty module says that it could not.
-    static Module Load(const std::filesystem::path& path);
+    static Module Load(const std::string& path);
 
     explicit operator bool() const { return handle_ != nullptr; }
 
@@ -31,14 +30,5 @@ public:
 private:
     void* handle_ = nullptr;
 };
-
-// The file of the loaded module that holds this address: how a library finds its own directory.
-std::filesystem::path ModulePathOf(const void* address);
-
-// Whether the process has a module of this file name loaded, its own executable included; letter case is ignored.
-bool IsModuleLoaded(std::string_view fileName);
-
-// Every module that the process has loaded, the executable first.
-std::vector<std::filesystem::path> LoadedModules();
 
 }  // namespace platform

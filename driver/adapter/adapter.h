@@ -8,9 +8,15 @@
 #include "driver/adapter/tracing.h"
 #include "kernel_driver/adapter_info.h"
 
+#include <memory>
 #include <optional>
 
+class ObjectTracker;
+
 struct Adapter {
+    Adapter();
+    ~Adapter();
+
     AdapterInfo info;
     Settings3D settings;
     Switches switches;
@@ -19,7 +25,7 @@ struct Adapter {
     LayerTables layers{};
 
     std::optional<DriverProviderUse> driverProvider;
-    std::optional<ObjectTracker> tracker;
+    std::unique_ptr<ObjectTracker> tracker;
 };
 
 inline Adapter& AdapterFrom(D3D10DDI_HADAPTER handle) {

@@ -1,5 +1,6 @@
 #include "driver/adapter/companion_libraries.h"
 
+#include "platform/loaded_modules.h"
 #include "platform/process.h"
 
 platform::Module LoadCompanion(const AdapterInfo& info, std::string_view fileName) {

@@ -1,7 +1,7 @@
 #include "driver/adapter/layers.h"
 
 #include "driver/adapter/adapter.h"
-#include "platform/module.h"
+#include "platform/loaded_modules.h"
 
 namespace {
 

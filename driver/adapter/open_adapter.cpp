@@ -1,6 +1,7 @@
 // The exported ways in. Both ask the kernel driver what the adapter is, and give the runtime the functions of its core.
 #include "driver/adapter/adapter.h"
 #include "driver/adapter/capabilities.h"
+#include "driver/adapter/object_tracker.h"
 #include "driver/common/exceptions.h"
 #include "driver/core/core_interface.h"
 
@@ -68,7 +69,7 @@ HRESULT Open(D3D10DDIARG_OPENADAPTER& arguments, Entry entry) try {
     adapter->switches = ReadSwitches();
     adapter->layouts = OpenLayoutClient(info);
     if (!adapter->layouts) return E_OUTOFMEMORY;
-    adapter->tracker.emplace();
+    adapter->tracker = std::make_unique<ObjectTracker>();
     adapter->driverProvider.emplace();
 
     const CoreInterface& core = CoreOf(info.RenderCoreFamily());
@@ -83,6 +84,9 @@ HRESULT Open(D3D10DDIARG_OPENADAPTER& arguments, Entry entry) try {
 }
 
 }  // namespace
+
+Adapter::Adapter() = default;
+Adapter::~Adapter() = default;
 
 EXPORTED HRESULT DDI_CALL OpenAdapter10(D3D10DDIARG_OPENADAPTER* arguments) {
     return Open(*arguments, Entry::OpenAdapter10);

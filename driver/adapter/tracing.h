@@ -1,4 +1,4 @@
-// Event tracing: the driver's own events, and a tracker of live objects.
+// Event tracing: what the driver tells trace sessions.
 //
 //     Trace(kDeviceErrorEvent, hr, site);
 #pragma once
@@ -8,11 +8,8 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <mutex>
+#include <span>
 #include <type_traits>
-#include <unordered_map>
-
-// --- the driver's events -------------------------------------------------------------------------------------------
 
 // Sessions ask for events by level and keyword. Every pair of them that events have is a class, and one bit says
 // whether a session wants it.
@@ -36,6 +33,9 @@ inline constexpr TraceEvent<uint16_t, uint32_t> kGeneralErrorEvent = {72, TraceC
 
 namespace tracing {
 
+inline constexpr uint8_t kChannel = 16;
+inline constexpr uint64_t kChannelKeyword = uint64_t{1} << 63;  // every event of the channel has it
+
 inline std::atomic<uint32_t> wantedClasses = 0;  // a bit each
 
 void Write(uint16_t id, TraceClass wanted, uint8_t opcode, std::span<const platform::EventData> fields);
@@ -57,37 +57,4 @@ public:
     ~DriverProviderUse();
     DriverProviderUse(const DriverProviderUse&) = delete;
     DriverProviderUse& operator=(const DriverProviderUse&) = delete;
-};
-
-// --- live objects --------------------------------------------------------------------------------------------------
-
-// What events tell of an object, in the order of their fields.
-struct TrackedObject {
-    uint64_t id = 0;  // the creator's own number
-    uint64_t handle = 0;
-    uint64_t secondHandle = 0;
-    uint64_t detail = 0;
-    uint32_t reserved = 0;
-    uint32_t kind = 0;  // of its creation
-};
-
-// Tells sessions of the objects of one adapter: when they come and go, and which are there when a session asks.
-class ObjectTracker {
-public:
-    ObjectTracker();
-    ~ObjectTracker();
-    ObjectTracker(const ObjectTracker&) = delete;
-    ObjectTracker& operator=(const ObjectTracker&) = delete;
-
-    void Track(uint64_t key, const TrackedObject& object);
-    void Untrack(uint64_t key);  // of an object that may be unknown
-
-private:
-    static void OnControl(platform::TraceControl control, uint8_t level, uint64_t matchAny, uint64_t matchAll,
-                          void* tracker);
-
-    std::mutex mutex_;
-    std::unordered_map<uint64_t, TrackedObject> objects_;
-    std::atomic<bool> enabled_ = false;
-    std::atomic<platform::ProviderHandle> provider_;  // a session may ask while it registers
 };

@@ -1,7 +1,7 @@
 #include "host/frames/offer.h"
 
 #include "companions/surface_layout.h"
-#include "platform/module.h"
+#include "platform/loaded_modules.h"
 #include "platform/registry.h"
 
 #include <algorithm>

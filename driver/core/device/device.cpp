@@ -7,8 +7,9 @@
 #include "driver/core/device/function_tables.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
+#include "driver/shadercache/shader_cache.h"
 #include "kernel_driver/escapes.h"
-#include "platform/module.h"
+#include "platform/loaded_modules.h"
 #include "platform/process.h"
 
 #include <algorithm>
@@ -73,9 +74,9 @@ void OpenShaderCache(Device& device) {
         info.Get(adapter_info::kPciRevisionId),
         {static_cast<uint8_t>(location), static_cast<uint8_t>(location >> 8), static_cast<uint8_t>(location >> 16)},
     };
-    device.shaderCache.Open(identity, ApiClient::D3D11, platform::ExecutablePath().stem().u16string(),
-                            {.queueCommands = info.Has(adapter_info::kShaderCacheThread),
-                             .eviction = ShaderCacheSettings::Eviction::LeastRecentlyUsed});
+    device.shaderCache->Open(identity, ApiClient::D3D11, platform::ExecutablePath().stem().u16string(),
+                             {.queueCommands = info.Has(adapter_info::kShaderCacheThread),
+                              .eviction = ShaderCacheSettings::Eviction::LeastRecentlyUsed});
 }
 
 HRESULT Open(Device& device) {
@@ -98,7 +99,8 @@ Device::Device(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& arguments)
       runtime(owner.info.Get(adapter_info::kRuntimeAdapter), arguments),
       traits(TraitsOf(owner.info, arguments.Flags)),
       modes(owner.info),
-      submittedModes(modes) {}
+      submittedModes(modes),
+      shaderCache(std::make_unique<ShaderCacheHandle>()) {}
 
 Device::~Device() {
     if (commands.submittedOnce) WaitForFence(*this, commands.lastSubmittedFence);

@@ -14,11 +14,12 @@
 #include "driver/core/passes/pass_in_force.h"
 #include "driver/core/resources/resource_counts.h"
 #include "driver/core/stage.h"
-#include "driver/shadercache/shader_cache.h"
 
 #include <array>
 #include <atomic>
 #include <memory>
+
+class ShaderCacheHandle;
 
 namespace CORE {
 
@@ -90,11 +91,11 @@ struct Device {
     KernelOffsets kernelOffsets{};
     PassInForce lastPass;
     ResourceCounts resources;
-    std::unique_ptr<CallRecorder> recorder;  // from the first dispatch on
-    std::unique_ptr<UploadBuffer> uploads;   // from the first upload on
-    VideoLink video;                         // from the first request for video functions on
-    std::unique_ptr<ToolLink> tool;          // while an instrumentation tool is attached
-    ShaderCacheHandle shaderCache;           // empty then, since the tool wants to see each shader compiled
+    std::unique_ptr<CallRecorder> recorder;          // from the first dispatch on
+    std::unique_ptr<UploadBuffer> uploads;           // from the first upload on
+    VideoLink video;                                 // from the first request for video functions on
+    std::unique_ptr<ToolLink> tool;                  // while an instrumentation tool is attached
+    std::unique_ptr<ShaderCacheHandle> shaderCache;  // empty then, since the tool wants to see each shader compiled
 
     bool predicationEnabled = false;                    // draws and dispatches obey the application's predicate
     std::array<uint8_t, 3> displaysWithoutFastClear{};  // Kin9: those that can't show a surface before its resolve

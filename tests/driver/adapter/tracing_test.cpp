@@ -1,3 +1,4 @@
+#include "driver/adapter/object_tracker.h"
 #include "driver/adapter/tracing.h"
 
 #include "tests/driver/event_providers.h"

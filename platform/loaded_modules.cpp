@@ -1,0 +1,39 @@
+#include "platform/loaded_modules.h"
+
+#include "platform/process.h"
+
+#include <dlfcn.h>
+#include <link.h>
+#include <strings.h>
+
+#include <algorithm>
+#include <string>
+
+namespace platform {
+
+std::filesystem::path ModulePathOf(const void* address) {
+    Dl_info info{};
+    if (!dladdr(address, &info) || !info.dli_fname) return {};
+    return std::filesystem::absolute(info.dli_fname);
+}
+
+std::vector<std::filesystem::path> LoadedModules() {
+    std::vector<std::filesystem::path> modules{ExecutablePath()};
+    dl_iterate_phdr(
+        [](dl_phdr_info* info, size_t, void* list) {
+            if (info->dlpi_name && *info->dlpi_name)
+                static_cast<std::vector<std::filesystem::path>*>(list)->emplace_back(info->dlpi_name);
+            return 0;
+        },
+        &modules);
+    return modules;
+}
+
+bool IsModuleLoaded(std::string_view fileName) {
+    const std::string wanted(fileName);
+    return std::ranges::any_of(LoadedModules(), [&](const std::filesystem::path& module) {
+        return strcasecmp(module.filename().c_str(), wanted.c_str()) == 0;
+    });
+}
+
+}  // namespace platform
