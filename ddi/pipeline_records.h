@@ -150,7 +150,7 @@ struct D3D11_1_DDI_RASTERIZER_DESC {
 };
 static_assert(sizeof(D3D11_1_DDI_RASTERIZER_DESC) == 44);
 
-// What newer interfaces pass in its place.
+// What this driver's interfaces pass.
 struct D3DWDDM2_0DDI_RASTERIZER_DESC : D3D11_1_DDI_RASTERIZER_DESC {
     UINT ConservativeRasterizationMode;  // 1: on
 };
@@ -175,10 +175,16 @@ struct D3D10_DDI_SAMPLER_DESC {
 };
 static_assert(sizeof(D3D10_DDI_SAMPLER_DESC) == 52);
 
+enum D3D10_DDI_INPUT_CLASSIFICATION : uint32_t {
+    D3D10_DDI_INPUT_PER_VERTEX_DATA = 0,
+    D3D10_DDI_INPUT_PER_INSTANCE_DATA = 1,
+};
+
 struct D3D10DDIARG_INPUT_ELEMENT_DESC {
     UINT InputSlot, AlignedByteOffset;
     DXGI_FORMAT Format;
-    UINT InputSlotClass, InstanceDataStepRate, InputRegister;
+    D3D10_DDI_INPUT_CLASSIFICATION InputSlotClass;
+    UINT InstanceDataStepRate, InputRegister;
 };
 static_assert(sizeof(D3D10DDIARG_INPUT_ELEMENT_DESC) == 24);
 

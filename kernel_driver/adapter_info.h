@@ -164,6 +164,10 @@ inline constexpr AdapterBit kInvalidatesWithWrite{kFreeFlags, 17};   // Kin9: re
 inline constexpr AdapterBit kInvalidatesAfterEmpty{kFreeFlags, 18};  // Kin9: read caches
 inline constexpr AdapterBit kNoShaderCache{kFreeFlags, 19};
 inline constexpr AdapterBit kShaderCacheThread{kFreeFlags, 20};  // no caller waits for its disk
+inline constexpr AdapterBit kReducesBlending{kFreeFlags, 22};    // pixel shaders leave out what blending won't show
+inline constexpr AdapterBit kIndependentAlphaOnDemand{kFreeFlags, 23};  // only where alpha blends differently
+inline constexpr AdapterBit kNoClampBeforeFloatBlend{kFreeFlags, 24};   // into R11G11B10_FLOAT
+inline constexpr AdapterBit kRoundsUOfMirrorsOnly{kFreeFlags, 25};      // texture addresses
 
 inline constexpr AdapterField<uint32_t> kSliceLayout{4496};
 inline constexpr AdapterField<uint32_t> kUnitsPerSlice{4500};

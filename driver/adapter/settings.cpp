@@ -62,6 +62,8 @@ Switches ReadSwitches() {
         {"RenderCompression", &Switches::renderCompression},
         {"HierarchicalDepth", &Switches::hierarchicalDepth},
         {"LinearTargetAlias", &Switches::linearTargetAlias},
+        {"Anisotropy", &Switches::anisotropy},
+        {"NoNegativeLodBias", &Switches::noNegativeLodBias},
         {"FlipWaits", &Switches::flipWaits},
     };
     Switches switches;

@@ -76,8 +76,8 @@ constinit const D3D10_DDI_DEPTH_STENCIL_DESC kDefaultDepthStencil = [] {
                                         .BackFace = kFace};
 }();
 
-constinit const D3D11_1_DDI_RASTERIZER_DESC kDefaultRasterizer = {
-    .FillMode = D3D10_DDI_FILL_SOLID, .CullMode = D3D10_DDI_CULL_BACK, .DepthClipEnable = TRUE};
+constinit const D3DWDDM2_0DDI_RASTERIZER_DESC kDefaultRasterizer = {
+    {.FillMode = D3D10_DDI_FILL_SOLID, .CullMode = D3D10_DDI_CULL_BACK, .DepthClipEnable = TRUE}};
 
 constinit const D3D10_DDI_SAMPLER_DESC kDefaultSampler = [] {
     constexpr UINT kLinear = 0x15;

@@ -66,7 +66,7 @@ struct StreamOutputShader {
 // The states that hold while an application binds none of its own.
 extern const D3D11_1_DDI_BLEND_DESC kDefaultBlend;
 extern const D3D10_DDI_DEPTH_STENCIL_DESC kDefaultDepthStencil;
-extern const D3D11_1_DDI_RASTERIZER_DESC kDefaultRasterizer;
+extern const D3DWDDM2_0DDI_RASTERIZER_DESC kDefaultRasterizer;
 extern const D3D10_DDI_SAMPLER_DESC kDefaultSampler;
 
 // A resource's record with all that it points to.

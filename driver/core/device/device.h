@@ -14,6 +14,7 @@
 #include "driver/core/passes/pass_in_force.h"
 #include "driver/core/resources/resource_counts.h"
 #include "driver/core/stage.h"
+#include "driver/core/state/pipeline_facts.h"
 
 #include <array>
 #include <atomic>
@@ -87,6 +88,7 @@ struct Device {
     HardwareModes submittedModes;  // those that the GPU has for certain
     TargetStates targetStates;     // Kin11
     StateMarks marks;
+    PipelineFacts facts;
     Bindings bindings;
     KernelOffsets kernelOffsets{};
     PassInForce lastPass;

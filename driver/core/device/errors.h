@@ -21,6 +21,7 @@ enum class ErrorSite : uint8_t {
     DepthStencilState = 10,
     DepthStencilView = 13,
     DomainShader = 14,
+    ElementLayout = 16,
     GeometryShader = 18,
     SecondLevelBatch = 18,
     GeometryShaderStreamOutput = 19,

@@ -1,6 +1,7 @@
 #include "driver/core/passes/internal_pass.h"
 
 #include "driver/core/bindings/surface_states.h"
+#include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/hardware/commands/state_pointers.h"
@@ -83,7 +84,7 @@ InternalPass::~InternalPass() {
 }
 
 HRESULT InternalPass::Draw(std::span<const PassSurface> surfaces, uint32_t instances) {
-    if (const HRESULT hr = BeginInternalPass(device_, Need(surfaces.size())); Failed(hr)) return hr;
+    if (const HRESULT hr = BeginGraphicsCall(device_, Need(surfaces.size())); Failed(hr)) return hr;
     const uint64_t batch = device_.commands.batchFence;
     if (std::exchange(stateBatch_, batch) != batch) StartState();
     if (std::exchange(verticesBatch_, batch) != batch) WriteVertices();
@@ -102,7 +103,7 @@ SpaceNeed InternalPass::Need(size_t surfaces) const {
     const bool hasKernel = device_.kernelOffsets[static_cast<size_t>(description_.kernel.id)] != 0;
     const std::span<const uint32_t> code = description_.kernel.For(description_.lanes).code;
     return {
-        .commands = kPipelineSwitchBytes + kStateBytes + kDrawBytes,
+        .commands = kStateBytes + kDrawBytes,
         .dynamic = kRecordAlignment + kConstantsAt + static_cast<uint32_t>(description_.constants.size_bytes()),
         .surfaces = (count + 1) * sizeof(SurfaceState) + 2 * kTableAlignment,
         .tables = device_.traits.HasTablePool() ? kHardwareTableBytes + kTableAlignment : 0,

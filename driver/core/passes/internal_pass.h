@@ -8,7 +8,6 @@
 #pragma once
 
 #include "driver/core/cmdbuf/barriers.h"
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/records/sampler.h"
 #include "driver/core/hardware/records/surface_state.h"
@@ -99,14 +98,5 @@ private:
     uint64_t verticesBatch_ = 0;
     bool restoresBit5Of7004_ = false;
 };
-
-// The start of all that the driver writes between the application's draws: recorded work first, then room, and the 3D
-// pipeline. What is needed includes kPipelineSwitchBytes. A failure is reported already.
-inline HRESULT BeginInternalPass(Device& device, const SpaceNeed& need) {
-    ReplayRecordedCalls(device);
-    if (const HRESULT hr = EnsureSpace(device, need); Failed(hr)) return hr;
-    ReturnTo3DPipeline(device);
-    return S_OK;
-}
 
 }  // namespace CORE

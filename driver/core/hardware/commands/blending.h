@@ -103,11 +103,16 @@ struct PixelStageBlend {
     BlendFactor target = BlendFactor::One;
     bool independentAlpha = true;
 
-    constexpr std::array<uint32_t, 2> Dwords() const {
+    using Ready = std::array<uint32_t, 2>;
+
+    constexpr Ready Dwords() const {
         return {0x784D0000, Bit<31>(alphaToCoverage) | Bit<30>(writableTarget) | Bit<29>(blend) |
                                 Bits<28, 24>(sourceAlpha) | Bits<23, 19>(targetAlpha) | Bits<18, 14>(source) |
                                 Bits<13, 9>(target) | Bit<7>(independentAlpha)};
     }
+
+    // What depends on the bound shader and targets, in dwords that a blend state has ready.
+    static constexpr void SetWritableTarget(Ready& ready, bool writable) { SetBits<30, 30>(ready[1], writable); }
 };
 static_assert(Encodes(PixelStageBlend{}, 0x784D0000, 0x41084280));
 

@@ -23,6 +23,9 @@ concept Encodable = requires(const Command& command) {
 template <Encodable... Commands>
 inline constexpr uint32_t SizeOf = (0u + ... + uint32_t{sizeof(std::declval<const Commands&>().Dwords())});
 
+// Records in the dynamic-state heap lie at multiples of it, but for those that say otherwise.
+inline constexpr uint32_t kStateAlignment = 64;
+
 // Proves an encoding at compile time, dword by dword.
 template <Encodable Command, std::convertible_to<uint32_t>... Expected>
 consteval bool Encodes(const Command& command, Expected... expected) {

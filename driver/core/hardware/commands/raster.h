@@ -42,7 +42,9 @@ struct SetupState {
     bool statistics = false;
     uint32_t lineWidth = 0;  // in 1/128 pixels
 
-    constexpr std::array<uint32_t, 4> Dwords() const {
+    using Ready = std::array<uint32_t, 4>;
+
+    constexpr Ready Dwords() const {
         return {0x78130002, Bits<29, 12>(lineWidth) | Bit<10>(statistics) | Bit<1>(viewportTransform), 0x00020000,
                 0x02004808};  // points of width 1 unless a shader says otherwise
     }
@@ -77,7 +79,9 @@ struct RasterState {
     float offsetScale = 0;
     float offsetClamp = 0;
 
-    constexpr std::array<uint32_t, 5> Dwords() const {
+    using Ready = std::array<uint32_t, 5>;
+
+    constexpr Ready Dwords() const {
         const uint32_t samples = forcedSamples == 0 ? 0 : SampleCode(forcedSamples) + 1;
         return {0x78500003,
                 Bit<26>(depthClip) | Bit<24>(conservative) | Bits<23, 22>(2) | Bit<21>(frontCounterClockwise) |

@@ -50,7 +50,9 @@ struct VertexElement {
     std::array<ElementComponent, 4> components = {ElementComponent::Zero, ElementComponent::Zero,
                                                   ElementComponent::Zero, ElementComponent::OneFloat};
 
-    constexpr std::array<uint32_t, 2> Dwords() const {
+    using Ready = std::array<uint32_t, 2>;
+
+    constexpr Ready Dwords() const {
         return {Bits<31, 26>(buffer) | Bit<25>(valid) | Bits<24, 16>(format) | Bits<ByFamily(10, 11), 0>(offset),
                 Bits<30, 28>(components[0]) | Bits<26, 24>(components[1]) | Bits<22, 20>(components[2]) |
                     Bits<18, 16>(components[3])};

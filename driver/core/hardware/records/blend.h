@@ -9,6 +9,8 @@ struct BlendEquation {
     BlendFactor source = BlendFactor::One;
     BlendFactor target = BlendFactor::One;
     BlendFunction function = BlendFunction::Add;
+
+    friend bool operator==(const BlendEquation&, const BlendEquation&) = default;
 };
 
 struct BlendTarget {
@@ -38,8 +40,10 @@ struct BlendRecord {
     bool independentAlpha = true;
     std::array<BlendTarget, 8> targets{};
 
-    constexpr std::array<uint32_t, 17> Dwords() const {
-        std::array<uint32_t, 17> dwords = {Bit<31>(alphaToCoverage) | Bit<30>(independentAlpha)};
+    using Ready = std::array<uint32_t, 17>;
+
+    constexpr Ready Dwords() const {
+        Ready dwords = {Bit<31>(alphaToCoverage) | Bit<30>(independentAlpha)};
         for (uint32_t i = 0; i < targets.size(); ++i) {
             const auto target = targets[i].Dwords();
             dwords[1 + 2 * i] = target[0];
@@ -47,6 +51,9 @@ struct BlendRecord {
         }
         return dwords;
     }
+
+    // Some adapters can't do it for every format of the target.
+    static constexpr void DontClampBefore(Ready& ready, uint32_t target) { SetBits<1, 1>(ready[2 + 2 * target], 0); }
 };
 
 struct ColorCalcRecord {
