@@ -1,6 +1,7 @@
 // What the functions that set state put into the batch, called through the runtime's tables.
 #include "driver/core/cmdbuf/command_buffer.h"
 #include "driver/core/hardware/commands/vertex_input.h"
+#include "driver/core/resources/resource.h"
 #include "driver/core/state/state_objects.h"
 #include "tests/core/core_test.h"
 
@@ -200,9 +201,9 @@ TEST_F(SUITE(StateBinding), NamesVertexBuffersBySlot) {
     // A batch that has some of the slots still lacks the others: only the runtime sends all.
     device.Flush(0, 0);
     set(4, 1);
-    EXPECT_TRUE(IsMarked(StateGroup::VertexBuffers));
+    EXPECT_TRUE(IsMarked(StateGroup::VertexBuffersSaved));
     ResendState(core, StateGroup::VertexBuffers);
-    EXPECT_FALSE(IsMarked(StateGroup::VertexBuffers));
+    EXPECT_FALSE(IsMarked(StateGroup::VertexBuffersSaved));
 }
 
 TEST_F(SUITE(StateBinding), DrawsFromTheStreamOutputInSlotZero) {
@@ -265,6 +266,7 @@ TEST_F(SUITE(StateBinding), SaysWhereStreamOutputBegins) {
     };
     const std::array buffers = {create(64), create(3), D3D10DDI_HRESOURCE{}, create(64), create(64)};
     const std::array<UINT, 5> offsets = {8, 0, 0, kAppendToStream, 0};
+    core.commands.pendingFlushBits = 0;
     const Dwords commands = Written([&] { device.SoSetTargets(5, 5, buffers.data(), offsets.data()); });
     ASSERT_EQ(commands.size(), 4 * 8 + 6 + 5);  // a stall and a store for the first buffer
 
