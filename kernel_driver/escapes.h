@@ -6,7 +6,7 @@
 #include <array>
 #include <cstddef>
 
-// Private data of an escape: one fixed block for most requests, answered in place.
+// Private data of an escape: a fixed block for most requests, answered in place. It begins with this.
 enum class EscapeCode : uint32_t {
     DeviceCreation = 9,
     DisplayState = 15,
@@ -15,30 +15,41 @@ enum class EscapeCode : uint32_t {
     OverlayGroupCaps = 19,
     NoWaitFlip = 23,
 };
-
-struct EscapeBlock {
+struct EscapeHeader {
     uint32_t size = 344;
     uint32_t reserved4 = 0;
     uint32_t kind = 6;
     uint32_t reserved12 = 0;
     EscapeCode code{};
-    std::array<std::byte, 340> payload{};
-
-    static constexpr size_t kPayloadStart = 20;
-
-    // Reads or writes a value at its byte offset in the whole block.
-    template <class Value>
-    Value Get(size_t byte) const {
-        Value value;
-        __builtin_memcpy(&value, payload.data() + byte - kPayloadStart, sizeof value);
-        return value;
-    }
-    template <class Value>
-    void Set(size_t byte, Value value) {
-        __builtin_memcpy(payload.data() + byte - kPayloadStart, &value, sizeof value);
-    }
 };
-static_assert(sizeof(EscapeBlock) == 360 && offsetof(EscapeBlock, code) == 16);
+inline constexpr size_t kEscapeBytes = 360;
+
+// Says what the control panel has set for the application.
+struct DeviceCreationEscape {
+    EscapeHeader header{.code = EscapeCode::DeviceCreation};
+    std::array<uint32_t, 12> reserved20{};
+    uint32_t setting = 0;
+    std::array<uint32_t, 72> reserved72{};
+};
+static_assert(sizeof(DeviceCreationEscape) == kEscapeBytes && offsetof(DeviceCreationEscape, setting) == 68);
+
+// Asks which displays can't show a surface that was cleared by its auxiliary surface alone.
+struct DisplayStateEscape {
+    EscapeHeader header{.code = EscapeCode::DisplayState};
+    std::array<uint8_t, 285> reserved20{};
+    std::array<uint8_t, 3> withoutFastClear{};  // the answer
+    std::array<uint32_t, 13> reserved308{};
+};
+static_assert(sizeof(DisplayStateEscape) == kEscapeBytes && offsetof(DisplayStateEscape, withoutFastClear) == 305);
+
+// Says whether the flips of a surface wait for the display.
+struct NoWaitFlipEscape {
+    EscapeHeader header{.code = EscapeCode::NoWaitFlip};
+    std::array<uint32_t, 83> reserved20{};
+    uint32_t withoutWait = 0;
+    D3DKMT_HANDLE hAllocation = 0;
+};
+static_assert(sizeof(NoWaitFlipEscape) == kEscapeBytes && offsetof(NoWaitFlipEscape, withoutWait) == 352);
 
 // Private data of the escape that asks how long a frame may be shown.
 struct PresentDurationQuery {

@@ -25,7 +25,7 @@ Settings3D ReadSettings3D(const AdapterInfo& info);
 inline constexpr char kSwitchesKey[] = R"(Software\Kalvo\Display\D3D10)";
 
 struct Switches {
-    uint32_t renderCompression = 0;  // "RenderCompression": render targets get compression control surfaces
+    uint32_t renderCompression = 0;  // "RenderCompression": render targets get auxiliary surfaces
     uint32_t hierarchicalDepth = 0;  // "HierarchicalDepth": depth is tested and cleared by blocks
     uint32_t linearTargetAlias = 0;  // "LinearTargetAlias": write linear 16- and 32-bit targets as texels of 4 bytes
                                      // (2), 8 bytes (3) or 16 bytes (4)

@@ -5,7 +5,7 @@
 namespace CORE {
 namespace {
 
-CompanionSurface RelocateCompanion(Device& device, GpuAllocation& memory, bool write) {
+SurfaceBesideDepth RelocateBeside(Device& device, GpuAllocation& memory, bool write) {
     if (!memory) return {};
     ReferenceAllocation(device, memory, write);
     return {AddressOf(memory), MemoryControl(device, memory), memory.layout->rowPitch, memory.layout->sliceRows};
@@ -52,8 +52,8 @@ DepthStencilSurfaces RelocateDepthStencil(Device& device, DepthStencilView& view
     depth.pitch = layout.rowPitch;
     depth.sliceRows = layout.sliceRows;
     return {depth,
-            {RelocateCompanion(device, resource->depth->stencil, depth.stencilWrite)},
-            {RelocateCompanion(device, resource->depth->hierarchical, depth.depthWrite)}};
+            {RelocateBeside(device, resource->depth->stencil, depth.stencilWrite)},
+            {RelocateBeside(device, resource->depth->hierarchical, depth.depthWrite)}};
 }
 
 void TrackSurfaceFormatChange(Device& device, Resource& resource) {

@@ -3,7 +3,10 @@
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/indirect_draws.h"
+#include "driver/core/cmdbuf/layout_commands.h"
 #include "driver/core/cmdbuf/submission_log.h"
+
+#include <bit>
 
 namespace CORE {
 namespace {
@@ -22,6 +25,19 @@ uint64_t BatchMemoryBudget(const AdapterInfo& info) {
 
 CommandBuffer::CommandBuffer() : log(std::make_unique<SubmissionLog>()) {}
 CommandBuffer::~CommandBuffer() = default;
+
+void PartitionPushConstants(Device& device, StageMask stages) {
+    constexpr uint32_t kUnits = 32;
+    const uint32_t each = kUnits / std::max(std::popcount(stages), 1) & ~1u;
+    uint32_t size = kUnits - each * (std::popcount(stages) - 1);  // the first stage takes what is left over
+    uint32_t offset = 0;
+    for (uint32_t i = 0; i < kGraphicsStages; ++i) {
+        if (!(stages >> i & 1)) continue;
+        device.commands.stream.Write(PushConstantAlloc{Stage{static_cast<uint8_t>(i)}, offset, size});
+        offset += std::exchange(size, each);
+    }
+    device.marks.cbRangesDirty |= stages;
+}
 
 HRESULT OpenCommandBuffer(Device& device) {
     CommandBuffer& commands = device.commands;

@@ -3,6 +3,8 @@
 
 #include "ddi/kernel_callbacks.h"
 #include "driver/core/cmdbuf/command_stream.h"
+#include "driver/core/cmdbuf/flush.h"
+#include "driver/core/cmdbuf/pipeline_switch.h"
 #include "driver/core/cmdbuf/state_heap.h"
 #include "driver/core/hardware/commands/pipeline.h"
 #include "kernel_driver/submission.h"
@@ -32,7 +34,7 @@ struct CommandBuffer {
     StateHeap vertexRing;       // vertices of internal passes
     StateHeap instructionHeap;  // built-in kernels; lives as long as the device, and so do the offsets in it
 
-    uint32_t pendingFlushBits = 0;  // barriers already written since the last primitive (barriers.h)
+    uint32_t doneBarriers = 0;  // since the last primitive: DoneBarrier
     Pipeline pipeline = Pipeline::ThreeD;
     bool poolsActive = false;
 
@@ -71,30 +73,6 @@ enum Marker : uint32_t {
 // The surface heap begins with the surface that unbound slots lead to; some Kin9 adapters want a tiled one too.
 inline constexpr uint32_t kNullSurface = 0;
 inline constexpr uint32_t kTiledNullSurface = 64;
-
-// --- the end of a batch ---------------------------------------------------------------------------------------------
-
-enum class FlushFlags : uint32_t {
-    UnlessEmpty = 1,
-    EvenEmpty = 2,
-};
-
-// Ends a batch, submits it and starts the next. Every batch leaves the 3D pipeline selected, so that the next one can
-// start without asking. A batch that the kernel driver refuses is lost; the next one starts all the same.
-HRESULT FlushCommandBuffer(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
-
-// The same for device functions, which report a failure.
-HRESULT FlushDevice(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
-
-// Makes the GPU wait for the paging that brings the memory of what is submitted next.
-HRESULT WaitForPaging(Device& device);
-
-// --- pipelines ------------------------------------------------------------------------------------------------------
-
-// Both answer whether they wrote a switch; room for kPipelineSwitchBytes must be there.
-inline constexpr uint32_t kPipelineSwitchBytes = 512;
-bool ReturnTo3DPipeline(Device& device);
-bool SwitchPipeline(Device& device);
 
 // Divides the room for push constants evenly among the stages in use, which then have to send theirs again. Room for
 // kPushConstantPartitionBytes must be there.

@@ -1,8 +1,11 @@
+#include "driver/core/cmdbuf/flush.h"
+
 #include "driver/common/copy.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/indirect_draws.h"
+#include "driver/core/cmdbuf/start_state.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/hardware/commands/compute.h"
 #include "driver/core/hardware/commands/mi.h"
@@ -11,10 +14,6 @@
 
 namespace CORE {
 namespace {
-
-bool IsEmpty(const CommandBuffer& commands) {
-    return commands.submittedOnce && commands.stream.Offset() == commands.startStateEnd;
-}
 
 // --- the end -------------------------------------------------------------------------------------------------------
 
@@ -107,12 +106,6 @@ void LoseDevice(Device& device) {
 
 }  // namespace
 
-void EmitMark(Device& device, GpuAllocation& memory, uint64_t offset, uint64_t value) {
-    ReferenceAllocation(device, memory, true);
-    device.commands.stream.Write(
-        MiStoreQword{AddressOf(memory, offset), value, IsGlobalAddress(device, MemoryUsage::FenceStore)});
-}
-
 HRESULT WaitForPaging(Device& device) {
     Memory& memory = device.memory;
     const uint64_t wanted = memory.pagingFenceToWait.Take();
@@ -121,51 +114,6 @@ HRESULT WaitForPaging(Device& device) {
     const HRESULT hr = CallForFence<kWait>(device, memory.hPagingFence, wanted);
     if (Failed(hr)) memory.pagingFenceToWait.RaiseTo(wanted);
     return hr;
-}
-
-void StartBatch(Device& device) {
-    CommandBuffer& commands = device.commands;
-    RewindHeaps(device);
-    commands.pendingFlushBits = 0;
-    commands.pipeline = Pipeline::ThreeD;
-    commands.poolsActive = false;
-    commands.submitData.pipeline &= ~kPipelineUseMask;
-    commands.submitData.content = device.traits.hardwareTables ? kContentHardwareTables : 0;
-    commands.submitData.fence = commands.batchFence;
-    commands.writtenPrimaryCount = 0;
-    commands.referencedBytes = 0;
-
-    for (const HeapPlace& place : kHeaps) {
-        GpuAllocation& memory = *(commands.*place.heap).memory;
-        if (memory) ReferenceAllocation(device, memory, &memory == commands.gatherPool.memory);
-    }
-    ReferenceAllocation(device, commands.instructions, false);
-    ReferenceAllocation(device, commands.markers, true);
-    EmitStartState(device);
-    commands.startStateEnd = commands.stream.Offset();
-    LoseState(device, kAllState);
-}
-
-void LoseState(Device& device, StateMask groups) {
-    StateMarks& marks = device.marks;
-    marks.stateDirty |= groups;
-    marks.bindingTableDirty = kAllStages;
-    for (StageBindings& stage : device.bindings.stages) stage.table.Clear();
-    marks.flushedDuringRefresh = marks.refreshActive;
-    device.commands.computeStateLost = true;
-    if (groups != kAllState) return;
-    marks.stageDirty = kAllStages;
-    marks.cbRangesDirty = kAllGraphicsStages;
-    marks.driverConstantsDirty = kAllStages;
-    marks.urbDirty = kAllGraphicsStages & ~MaskOf(Stage::Pixel);
-}
-
-HRESULT RenewBatch(Device& device) {
-    if (!IsEmpty(device.commands)) return FlushDevice(device);
-    ++device.commands.batchFence;
-    GrowBatchMemory(device);
-    StartBatch(device);
-    return S_OK;
 }
 
 HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {

@@ -58,7 +58,7 @@ HardwareModes::HardwareModes(const AdapterInfo& info)
         threeDMode = ThreeDModeOf(info);
 }
 
-void SpreadPixels(Device& device, TileMode targetTiling) {
+void SetSliceHashing(Device& device, TileMode targetTiling) {
     HardwareModes& modes = device.modes;
     if constexpr (kFamily == Family::Kin9) {
         const uint32_t tiling = targetTiling == TileMode::TileX ? 1 : targetTiling == TileMode::TileY ? 2 : 0;

@@ -15,7 +15,7 @@ struct Device;
 struct HardwareModes {
     explicit HardwareModes(const AdapterInfo& info);
 
-    // How pixels are spread over the slices.
+    // Slice hashing: which pixels each slice draws.
     uint32_t unitHashing = 0;              // Kin9: the adapter's part of the register
     uint32_t sliceHashing = 0;             // Kin9: as written last
     std::optional<ThreeDMode> threeDMode;  // Kin11: until it is written
@@ -31,7 +31,7 @@ struct HardwareModes {
 inline constexpr uint32_t kModeBytes = 192;
 
 // For the first render target of what is drawn next.
-void SpreadPixels(Device& device, TileMode targetTiling);
+void SetSliceHashing(Device& device, TileMode targetTiling);
 
 // Before a primary surface is written.
 void WaitForFlip(Device& device);

@@ -17,10 +17,6 @@ constexpr uint32_t kNextDispatchSize = 2048;
 constexpr uint32_t kDispatchBytes = 220;  // more than one dispatch takes
 static_assert(SizeOf<MediaVfeState, MediaInterfaceDescriptorLoad, GpgpuWalker, MediaStateFlush> <= kDispatchBytes);
 
-// In CommandBuffer::pendingFlushBits: no primitive of another kind came since the last dispatch, so that the next one
-// may join it there, and the GPU needn't change pipelines again.
-constexpr uint32_t kMayJoin = 0x10000;
-
 constexpr uint32_t kRecordAlignment = 64;
 constexpr std::array<uint32_t, 16> kKernel = {static_cast<uint32_t>(KernelNumber::IndirectDraw)};
 
@@ -91,7 +87,7 @@ HRESULT StartDispatches(Device& device, IndirectDrawHelper& helper) {
     EmitBarrier(device, Barrier::ReadCacheInvalidate);
     ReferenceAllocation(device, helper.dispatchMemory, false);
     device.commands.stream.Write(MiBatchBufferStart{AddressOf(helper.dispatchMemory, dispatches.Offset())});
-    device.commands.pendingFlushBits = kMayJoin;
+    device.commands.doneBarriers = MayJoinDispatch;
     device.commands.computeStateLost = true;
     device.marks.stateDirty |= kConstants;
     helper.isOpen = true;
@@ -141,8 +137,9 @@ HRESULT Prepare(Device& device, const IndirectDraws& draws) {
     if (const HRESULT hr = ReservePrimitives(device, helper, bytes); Failed(hr)) return hr;
     if (drawCount == 0) return S_OK;
 
+    // Then the GPU needn't change pipelines again.
     const bool joins =
-        helper.isOpen && commands.pendingFlushBits & kMayJoin && helper.dispatches.Room() >= kDispatchBytes &&
+        helper.isOpen && commands.doneBarriers & MayJoinDispatch && helper.dispatches.Room() >= kDispatchBytes &&
         !IsWrittenInBatch(device, draws.arguments.memory) && !IsWrittenInBatch(device, draws.countInMemory.memory);
     if (!joins) {
         if (const HRESULT hr = StartDispatches(device, helper); Failed(hr)) return hr;
@@ -172,7 +169,7 @@ void RunIndirectDraws(Device& device) {
     ReferenceAllocation(device, helper.primitiveMemory, false);
     commands.stream.Write(MiBatchBufferStart{AddressOf(helper.primitiveMemory, helper.preparedAt)});
     commands.submitData.content |= device.modes.contentOfDraws;
-    commands.pendingFlushBits &= kMayJoin;
+    commands.doneBarriers &= MayJoinDispatch;
 }
 
 void EndIndirectDraws(Device& device) {

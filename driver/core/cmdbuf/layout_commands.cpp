@@ -1,7 +1,8 @@
 // The surface-layout library keeps tables of its own in GPU memory, and changes them in the order of the device's work:
 // through these functions, which write one command each.
+#include "driver/core/cmdbuf/layout_commands.h"
+
 #include "driver/core/cmdbuf/barriers.h"
-#include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/hardware/commands/pipe_control.h"
@@ -14,7 +15,7 @@ namespace {
 constexpr uint32_t kAnswer = 1;  // always: failures go to the runtime
 constexpr uint32_t kEnoughRoom = 1024;
 
-bool HasSpace(Device& device, uint32_t bytes) {
+bool MakeSpace(Device& device, uint32_t bytes) {
     if (std::max(bytes, kEnoughRoom) <= device.commands.stream.Room()) return true;
     return Succeeded(MakeRoom(device, {.commands = bytes}));
 }
@@ -22,7 +23,7 @@ bool HasSpace(Device& device, uint32_t bytes) {
 template <Encodable... Commands>
 uint32_t WriteCommands(void* device, const Commands&... commands) {
     Device& owner = *static_cast<Device*>(device);
-    if (HasSpace(owner, SizeOf<Commands...>)) owner.commands.stream.Write(commands...);
+    if (MakeSpace(owner, SizeOf<Commands...>)) owner.commands.stream.Write(commands...);
     return kAnswer;
 }
 
@@ -37,10 +38,10 @@ constexpr Register RegisterFrom(uint32_t offset) {
 
 uint32_t DDI_CALL EnsureLibrarySpace(void* device) {
     Device& owner = *static_cast<Device*>(device);
-    if (!HasSpace(owner, 2 * kBarrierBytes)) return kAnswer;
+    if (!MakeSpace(owner, 2 * kBarrierBytes)) return kAnswer;
     EmitBarrier(owner, Barrier::FullCacheFlush);
     EmitBarrier(owner, Barrier::ReadCacheInvalidate);
-    HasSpace(owner, 0);
+    MakeSpace(owner, 0);
     return kAnswer;
 }
 
@@ -51,7 +52,7 @@ uint32_t DDI_CALL StoreDwords(void* device, uint32_t count, uint32_t addressLow,
     GpuAddress address = AddressFrom(addressLow, addressHigh, sizeof(uint32_t));
     for (std::span rest(values, count); !rest.empty();) {
         const auto part = rest.first(std::min<size_t>(rest.size(), kMostAtOnce));
-        if (!HasSpace(*static_cast<Device*>(device), SizeOf<MiStoreDwords> + part.size_bytes() + SizeOf<MiNoop>))
+        if (!MakeSpace(*static_cast<Device*>(device), SizeOf<MiStoreDwords> + part.size_bytes() + SizeOf<MiNoop>))
             return kAnswer;
         stream.Write(MiStoreDwords{static_cast<uint32_t>(part.size()), address});
         stream.WriteReady(part);
@@ -82,7 +83,7 @@ uint32_t DDI_CALL LoadRegisters(void* device, uint32_t value0, uint32_t value1, 
 // What follows has to find the new tables, so it goes to another batch.
 uint32_t DDI_CALL FlushTlb(void* device, uint32_t) {
     Device& owner = *static_cast<Device*>(device);
-    if (!HasSpace(owner, SizeOf<PipeControl>)) return kAnswer;
+    if (!MakeSpace(owner, SizeOf<PipeControl>)) return kAnswer;
     owner.commands.stream.Write(PipeControl{CsStall | TlbInvalidate});
     FlushDevice(owner);
     return kAnswer;

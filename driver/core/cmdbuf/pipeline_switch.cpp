@@ -1,5 +1,7 @@
+#include "driver/core/cmdbuf/pipeline_switch.h"
+
 #include "driver/core/cmdbuf/barriers.h"
-#include "driver/core/cmdbuf/batch.h"
+#include "driver/core/cmdbuf/start_state.h"
 #include "driver/core/hardware/commands/compute.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/hardware/commands/pipe_control.h"

@@ -2,6 +2,7 @@
 
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
+#include "driver/core/cmdbuf/start_state.h"
 
 namespace CORE {
 namespace {
@@ -21,7 +22,7 @@ bool CanEverFit(const CommandBuffer& commands, const SpaceNeed& need) {
 }
 
 // Goes on in other windows where that is enough. Else the next batch will have room for what was too much.
-bool FitsIntoBatch(Device& device, SpaceNeed need) {
+bool MakeFit(Device& device, SpaceNeed need) {
     CommandBuffer& commands = device.commands;
     bool fits = commands.referencedBytes < commands.batchMemoryBudget;
     need.commands += kHeapsWithWindows * kHeapBasesBytes;
@@ -47,7 +48,7 @@ HRESULT MakeRoom(Device& device, const SpaceNeed& need) {
     if (device.removed) return D3DDDIERR_DEVICEREMOVED;
     CommandBuffer& commands = device.commands;
     if (!CanEverFit(commands, need)) return Refuse(device);
-    if (!FitsIntoBatch(device, need)) {
+    if (!MakeFit(device, need)) {
         if (const HRESULT hr = RenewBatch(device); Failed(hr)) return hr;
     }
     const bool kernelsFit = need.kernels <= commands.instructionHeap.Room();

@@ -1,14 +1,13 @@
-#include "driver/core/cmdbuf/batch.h"
+#include "driver/core/cmdbuf/start_state.h"
 
 #include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/batch.h"
 #include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/hardware/commands/compute.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/hardware/records/surface_state.h"
 #include "driver/core/memory/gpu_access.h"
-
-#include <bit>
 
 namespace CORE {
 namespace {
@@ -122,19 +121,6 @@ void EmitHeapBases(Device& device) {
     if (bySwitching) commands.stream.Write(PipelineSelect{Pipeline::Gpgpu});
     if (!onGpgpu) SwitchPoolsOn(device);
     WriteNullSurfaces(device);
-}
-
-void PartitionPushConstants(Device& device, StageMask stages) {
-    constexpr uint32_t kUnits = 32;
-    const uint32_t each = kUnits / std::max(std::popcount(stages), 1) & ~1u;
-    uint32_t size = kUnits - each * (std::popcount(stages) - 1);  // the first stage takes what is left over
-    uint32_t offset = 0;
-    for (uint32_t i = 0; i < kGraphicsStages; ++i) {
-        if (!(stages >> i & 1)) continue;
-        device.commands.stream.Write(PushConstantAlloc{Stage{static_cast<uint8_t>(i)}, offset, size});
-        offset += std::exchange(size, each);
-    }
-    device.marks.cbRangesDirty |= stages;
 }
 
 // --- a new batch ---------------------------------------------------------------------------------------------------

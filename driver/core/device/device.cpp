@@ -18,9 +18,6 @@
 namespace CORE {
 namespace {
 
-// What a setting of the control panel has for the kernel driver; it may refuse the device for it.
-constexpr size_t kCreationValueByte = 68;
-
 uint32_t ComputePreemptionOf(const AdapterInfo& info) {
     if (!info.Has(adapter_info::kPreemptsCompute)) return 0;
     const uint32_t level = info.Get(adapter_info::kDriverFlags) >> 6 & 7;
@@ -41,12 +38,10 @@ DeviceTraits TraitsOf(const AdapterInfo& info, UINT creationFlags) {
     };
 }
 
+// The kernel driver may refuse the device for a setting of the control panel.
 HRESULT AnnounceToKernelDriver(Device& device) {
-    const uint32_t value = device.adapter.settings.application[1];
-    if (value == 0) return S_OK;
-    EscapeBlock request{.code = EscapeCode::DeviceCreation};
-    request.Set(kCreationValueByte, value);
-    return SendEscape(device, 0, &request, sizeof request);
+    DeviceCreationEscape notice{.setting = device.adapter.settings.application[1]};
+    return notice.setting == 0 ? S_OK : SendEscape(device, 0, &notice, sizeof notice);
 }
 
 HRESULT OpenContext(Device& device) {

@@ -62,9 +62,13 @@ auto Entry() {
     return function ? &Guarded<function, failure>::Call : nullptr;
 }
 
-// Slots that say how much memory the runtime shall keep for an object. All objects want the same: they lie in memory of
-// the driver, and only the way to them lies there.
-constexpr uint32_t kObjectSizeSlots[] = {56, 57, 61, 64, 67, 70, 73, 76, 79, 82, 86, 89, 92, 124, 136};
+// Whether a function says how much memory the runtime shall keep for an object. All objects want the same: they lie in
+// memory of the driver, and only the way to them lies there. Some kinds of objects are not offered.
+constexpr bool IsObjectSize(std::string_view function) {
+    constexpr std::string_view kNotOffered[] = {"CalcPrivateDeferredContextSize", "CalcPrivateCommandListSize",
+                                                "CalcPrivateShaderCacheSessionSize"};
+    return function.starts_with("CalcPrivate") && std::ranges::count(kNotOffered, function) == 0;
+}
 
 template <class Function>
 struct ObjectSize;
@@ -73,9 +77,9 @@ struct ObjectSize<SIZE_T(DDI_CALL*)(Arguments...)> {
     static SIZE_T DDI_CALL Call(Arguments...) { return kPrivateObjectSize; }
 };
 
-template <uint32_t slot, auto function, HRESULT failure>
+template <bool isObjectSize, auto function, HRESULT failure>
 auto DeviceEntry() {
-    if constexpr (std::ranges::count(kObjectSizeSlots, slot) != 0)
+    if constexpr (isObjectSize)
         return &ObjectSize<decltype(function)>::Call;
     else
         return Entry<function, failure>();
@@ -91,7 +95,7 @@ void InstallFunctions(const RuntimeLink& runtime) {
     D3D11DDI_DEVICEFUNCS& functions = *runtime.deviceFuncs;
 #define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
     if (HasSlot(runtime.interfaceVersion, since))                           \
-        functions.pfn##name = DeviceEntry<slot, &name, AnswerOf(#result, E_OUTOFMEMORY)>();
+        functions.pfn##name = DeviceEntry<IsObjectSize(#name), &name, AnswerOf(#result, E_OUTOFMEMORY)>();
 #include "ddi/device_functions.def"
 
     // One function serves several slots: a copy converts where it must, a map finds out what it maps. The layers above

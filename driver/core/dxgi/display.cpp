@@ -13,12 +13,12 @@
 namespace CORE {
 namespace {
 
-// For each display, whether surfaces that are cleared by their control surface must be resolved before they are shown.
+// For each display, whether surfaces that are cleared by their auxiliary surface must be resolved before they are
+// shown.
 void RefreshDisplayState(Device& device) {
-    constexpr size_t kFastClearOffByte = 305;
-    EscapeBlock query{.code = EscapeCode::DisplayState};
+    DisplayStateEscape query;
     if (Succeeded(SendEscape(device, 0, &query, sizeof query)))
-        device.displaysWithoutFastClear = query.Get<std::array<uint8_t, 3>>(kFastClearOffByte);
+        device.displaysWithoutFastClear = query.withoutFastClear;
 }
 
 // The objects change places; what belongs to the handles stays with them.

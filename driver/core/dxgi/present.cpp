@@ -35,11 +35,8 @@ HRESULT PrepareForDisplay(Device& device, std::span<const PresentSurface> surfac
 
 // The kernel driver keeps for each shown surface whether its flips wait for the display.
 void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait) {
-    constexpr size_t kWithoutWaitByte = 352, kAllocationByte = 356;
     if (!memory.isPrimary || std::exchange(memory.flipsWithoutWait, withoutWait) == withoutWait) return;
-    EscapeBlock notice{.code = EscapeCode::NoWaitFlip};
-    notice.Set(kWithoutWaitByte, withoutWait);
-    notice.Set(kAllocationByte, memory.hAllocation);
+    NoWaitFlipEscape notice{.withoutWait = withoutWait, .hAllocation = memory.hAllocation};
     SendEscape(device, 0, &notice, sizeof notice);
 }
 

@@ -1,4 +1,5 @@
-// The CPU's way to GPU memory: waiting for the GPU, and fresh memory instead of waiting.
+#include "driver/core/memory/cpu_access.h"
+
 #include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_access.h"
 

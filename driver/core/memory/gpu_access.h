@@ -50,4 +50,7 @@ inline bool IsBusy(const Device& device, const GpuAllocation& allocation) {
     return IsPending(device, allocation.lastUseFence);
 }
 
+// Lets the kernel driver take the memory away until a batch uses it again. The GPU must have passed its last use.
+HRESULT EvictAllocation(Device& device, GpuAllocation& allocation);
+
 }  // namespace CORE

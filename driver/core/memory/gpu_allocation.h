@@ -60,31 +60,6 @@ inline GpuAddress AddressOf(const GpuAllocation& allocation, uint64_t offset = 0
 
 // --- creation and release ------------------------------------------------------------------------------------------
 
-// What the driver allocates for itself.
-enum class AllocationKind : uint32_t {
-    CommandBuffer = 1,
-    Scratch = 2,
-    DynamicHeap = 4,
-    SurfaceHeap = 8,
-    ShaderKernel = 0x10,
-    BindingTablePool = 0x20,
-    GatherPool = 0x40,
-    InstructionHeap = 0x100,
-    VertexRing = 0x200,
-    DataBlob = 0x400,
-    SaveArea = 0x8000,
-};
-
-enum class MemorySource : uint8_t {
-    KernelDriver,
-    SystemMemory,  // the driver's own; Kin11 has no use for it and ignores it
-};
-
-// Creates a buffer that only the driver uses: laid out, allocated, mapped, and filled when there is initial data.
-// Without a size nothing is created. On failure the allocation stays empty.
-HRESULT CreateInternalAllocation(Device& device, AllocationKind kind, uint64_t size, GpuAllocation& allocation,
-                                 const void* initialData = nullptr, MemorySource source = MemorySource::KernelDriver);
-
 // Allocates and maps the memory of a layout, and takes the layout over, also on failure. Null is a layout that could
 // not be made.
 HRESULT AllocateForLayout(Device& device, SurfaceLayout* layout, RuntimeHandle hRTResource, GpuAllocation& allocation);
@@ -96,13 +71,6 @@ HRESULT AllocateForLayouts(Device& device, std::span<GpuAllocation> allocations,
 HRESULT OpenSharedAllocations(Device& device, std::span<const D3DDDI_OPENALLOCATIONINFO> opened,
                               std::span<GpuAllocation> allocations, RuntimeHandle hRTResource);
 
-// Gives the allocation larger or smaller memory with other contents. On failure it keeps what it has.
-HRESULT ResizeInternalAllocation(Device& device, AllocationKind kind, uint64_t size, GpuAllocation& allocation);
-
-// Gives the allocation memory that the GPU does not use, locked for writing, so that nobody waits. What pointed to its
-// address has to be written again. The contents are lost, unless somebody takes the old memory to copy from it.
-HRESULT RenameAllocation(Device& device, GpuAllocation& allocation, GpuAllocation* old = nullptr);
-
 // Empties the allocation. Its memory goes when the GPU has passed its last use, as it does at the end of its life.
 void DestroyAllocation(GpuAllocation& allocation);
 
@@ -111,54 +79,5 @@ void DestroySharedAllocations(Device& device, std::span<GpuAllocation> allocatio
 
 // Gives memory back at once, whoever uses it.
 void FreeMemory(AllocationState& memory);
-
-// Lets the kernel driver take the memory away until a batch uses it again. The GPU must have passed its last use.
-HRESULT EvictAllocation(Device& device, GpuAllocation& allocation);
-
-// --- use by the CPU --------------------------------------------------------------------------------------------------
-
-enum class LockFlags : uint32_t {
-    ReadOnly = 0x1,
-    WriteOnly = 0x2,
-    DonotWait = 0x4,
-    IgnoreSync = 0x8,
-    LockEntire = 0x10,
-    IgnoreReadSync = 0x400,
-
-    Read = ReadOnly | LockEntire,
-    ReadWithoutWaiting = ReadOnly | DonotWait | LockEntire,
-    Write = WriteOnly | LockEntire,
-    WriteUnsynchronised = WriteOnly | DonotWait | IgnoreSync | LockEntire,
-};
-constexpr LockFlags operator|(LockFlags one, LockFlags other) {
-    return LockFlags{static_cast<uint32_t>(one) | static_cast<uint32_t>(other)};
-}
-constexpr bool Has(LockFlags flags, LockFlags bit) {
-    return (static_cast<uint32_t>(flags) & static_cast<uint32_t>(bit)) != 0;
-}
-
-// Sets `cpuAddress`, once the GPU no longer uses the memory in a way that conflicts with the access.
-// D3DDDIERR_WASSTILLDRAWING when that would mean waiting, and the flags forbid it.
-HRESULT LockAllocationForCpu(Device& device, LockFlags flags, GpuAllocation& allocation);
-
-// Keeps the mapping for the next lock where that is allowed, unless forced.
-HRESULT UnlockAllocation(Device& device, GpuAllocation& allocation, bool force = false);
-
-// A lock that ends with its scope, unless the memory was locked before.
-class CpuMapping {
-public:
-    CpuMapping() = default;
-    CpuMapping(const CpuMapping&) = delete;
-    CpuMapping& operator=(const CpuMapping&) = delete;
-    ~CpuMapping();
-
-    HRESULT Lock(Device& device, LockFlags flags, GpuAllocation& allocation);
-    std::byte* Bytes() const { return allocation_->cpuAddress; }
-
-private:
-    Device* device_ = nullptr;
-    GpuAllocation* allocation_ = nullptr;
-    bool unlocks_ = false;
-};
 
 }  // namespace CORE

@@ -1,8 +1,8 @@
-// The buffers that the driver allocates for itself: what each kind asks of the surface-layout library.
+#include "driver/core/memory/internal_allocation.h"
+
 #include "driver/common/copy.h"
 #include "driver/common/round_up.h"
 #include "driver/core/device/device.h"
-#include "driver/core/memory/gpu_allocation.h"
 
 #include <algorithm>
 #include <array>
@@ -11,6 +11,7 @@
 namespace CORE {
 namespace {
 
+// What each kind asks of the surface-layout library.
 struct KindTraits {
     AllocationKind kind;
     MemoryUsage usage;

@@ -2,8 +2,9 @@
 #pragma once
 
 #include "ddi/kernel_callbacks.h"
+#include "driver/core/memory/cpu_access.h"
 #include "driver/core/memory/deferred_releases.h"
-#include "driver/core/memory/gpu_allocation.h"
+#include "driver/core/memory/internal_allocation.h"
 
 #include <array>
 #include <atomic>

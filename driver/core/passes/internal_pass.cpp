@@ -89,7 +89,7 @@ HRESULT InternalPass::Draw(std::span<const PassSurface> surfaces, uint32_t insta
     if (std::exchange(stateBatch_, batch) != batch) StartState();
     if (std::exchange(verticesBatch_, batch) != batch) WriteVertices();
     BindSurfaces(surfaces);
-    SpreadPixels(device_, TileMode{surfaces[0].state.Get<surface::kTileMode>()});
+    SetSliceHashing(device_, TileMode{surfaces[0].state.Get<surface::kTileMode>()});
     if (description_.isPrimary) WaitForFlip(device_);
     device_.commands.stream.Write(VfTopology{kRectangleList});
     WritePrimitive(device_, {.vertices = 3 * static_cast<uint32_t>(rectangles_.size()),

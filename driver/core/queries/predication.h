@@ -7,7 +7,7 @@
 
 namespace CORE {
 
-// For work that has to be done whatever the predicate says: clears that were put off, resolves, presentation.
+// For work that has to be done whatever the predicate says: deferred clears, resolves, presentation.
 class ScopedPredicationOff {
 public:
     explicit ScopedPredicationOff(Device& device)

@@ -1,11 +1,15 @@
 #include "driver/core/resources/resource.h"
 
 #include "driver/common/round_up.h"
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/passes/clears/target_clear.h"
+#include "driver/core/queries/predication.h"
 #include "driver/core/resources/cpu_access/map_state.h"
 #include "driver/core/resources/pending_work.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace CORE {
 namespace {
@@ -49,6 +53,53 @@ void NoteKind(Device& device, const Resource& resource) {
 bool IsInBatch(const Device& device, Resource& resource) {
     return std::ranges::any_of(resource.Allocations(),
                                [&](const GpuAllocation& memory) { return IsInBatch(device, memory); });
+}
+
+// --- getting it ready ------------------------------------------------------------------------------------------------
+
+namespace {
+
+// What is carried out prepares its resources in turn, which must not begin it again.
+class ScopedBusy {
+public:
+    explicit ScopedBusy(bool& busy) : busy_(busy) { busy_ = true; }
+    ~ScopedBusy() { busy_ = false; }
+    ScopedBusy(const ScopedBusy&) = delete;
+    ScopedBusy& operator=(const ScopedBusy&) = delete;
+
+private:
+    bool& busy_;
+};
+
+// Recorded calls come first, and may carry it out themselves. Whether it still waits then.
+template <class Pending>
+bool TakeTurn(Device& device, const Pending* pending) {
+    if (!pending || !pending->IsWaiting()) return false;
+    ReplayRecordedCalls(device);
+    return pending->IsWaiting();
+}
+
+}  // namespace
+
+void ResolvePendingClear(Device& device, Resource& resource) {
+    PendingClear* const pending = resource.pendingClear.get();
+    if (!TakeTurn(device, pending)) return;
+
+    const ScopedBusy busy(pending->busy);
+    const ScopedPredicationOff predicationOff(device);
+    auto clear = std::exchange(pending->clear, {});
+    if (auto* const target = std::get_if<TargetClear>(&clear)) ClearTarget(device, target->view, target->color);
+}
+
+void ResolvePendingCopy(Device& device, Resource& resource) {
+    const std::shared_ptr<PendingCopy> pending = resource.pendingCopy;
+    if (!TakeTurn(device, pending.get())) return;
+
+    const ScopedBusy busy(pending->busy);
+    const ScopedPredicationOff predicationOff(device);
+    std::exchange(pending->copy, {})(device);
+    resource.pendingCopy.reset();
+    pending->destroyed.clear();
 }
 
 }  // namespace CORE

@@ -114,9 +114,9 @@ struct DepthAux {
     bool IsHierarchical() const { return bool(hierarchical); }
 };
 
-// A control surface says which blocks of a colour surface are compressed, or cleared without having been written.
+// An auxiliary surface says which blocks of a colour surface are compressed, or cleared without having been written.
 struct AuxRecord {
-    GpuAllocation own;  // empty when the control surface lies behind the main one, in the same memory
+    GpuAllocation own;  // empty when the auxiliary surface lies behind the main one, in the same memory
     bool fastClears = false;
     bool multisampled = false;  // it says which samples of a texel are equal
     bool hasClearValue = false;
@@ -165,9 +165,9 @@ struct alignas(16) Resource {
     std::optional<std::array<uint32_t, 4>> onlyTexel;
 
     AuxState aux;
-    std::unique_ptr<AuxRecord> auxRecord;        // exists with a control surface
+    std::unique_ptr<AuxRecord> auxRecord;        // exists with an auxiliary surface
     std::unique_ptr<DepthAux> depth;             // exists for every depth-stencil resource
-    std::unique_ptr<PendingClear> pendingClear;  // exists where a clear may be put off
+    std::unique_ptr<PendingClear> pendingClear;  // exists where clears may be deferred
     std::shared_ptr<PendingCopy> pendingCopy;    // the other resource of the copy has the same
     GpuAllocation resolveSurface;                // what a multisampled back buffer is shown from
     uint32_t mappedSubresources = 0;
@@ -185,7 +185,7 @@ struct alignas(16) Resource {
     // The memory of one subresource. Its layout has a single slice when every slice has its own memory.
     GpuAllocation& AllocationOf(uint32_t subresource) { return slices ? slices[subresource / desc.mipLevels] : main; }
     const SurfaceLayout& Layout() const { return slices ? *slices[0].layout : *main.layout; }
-    // The memory that holds the control surface; only with an `auxRecord`.
+    // The memory that holds the auxiliary surface; only with an `auxRecord`.
     GpuAllocation& AuxAllocation() { return auxRecord->own ? auxRecord->own : main; }
 };
 
@@ -206,7 +206,7 @@ bool IsInBatch(const Device& device, Resource& resource);
 void ResolvePendingClear(Device& device, Resource& resource);
 void ResolvePendingCopy(Device& device, Resource& resource);
 
-// Carries out what was put off, so that anything may read or write the resource.
+// Carries out what was deferred, so that anything may read or write the resource.
 inline void PrepareResourceForUse(Device& device, Resource& resource) {
     if (resource.pendingClear) ResolvePendingClear(device, resource);
     if (resource.pendingCopy) ResolvePendingCopy(device, resource);

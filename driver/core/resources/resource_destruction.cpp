@@ -6,7 +6,7 @@
 namespace CORE {
 namespace {
 
-// Whether anybody else sees what a copy that was put off will write.
+// Whether anybody else sees what a deferred copy will write.
 bool IsAwaited(const Resource& resource) {
     return resource.desc.IsShared() || resource.pendingCopy.use_count() > 1;
 }

@@ -99,7 +99,7 @@ HRESULT Open(Device& device, const D3D10DDIARG_OPENRESOURCE& arguments, D3D10DDI
     else
         resource->main = std::move(allocations[0]);
     if (!HaveSameLayout(resource->Allocations())) return E_INVALIDARG;
-    AdoptControlSurface(*resource);
+    AdoptAuxiliary(*resource);
     NoteKind(device, *resource);
     BuildResourceSurfaceState(device, *resource);
     PutObject(hResource.pDrvPrivate, resource.release());

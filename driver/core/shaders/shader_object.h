@@ -3,11 +3,11 @@
 
 #include "companions/shader_compiler.h"
 #include "driver/core/device/handles.h"
+#include "driver/core/hardware/records/surface_state.h"
 #include "driver/core/memory/gpu_allocation.h"
 #include "driver/core/shaders/compile_job.h"
 #include "driver/core/shaders/stages/stage_commands.h"
 #include "driver/core/stage.h"
-#include "driver/core/state/records/surface_state.h"
 #include "driver/shadercache/keys.h"
 
 #include <memory>

@@ -142,7 +142,7 @@ TEST_F(SUITE(Batches), SetModesAgainThatARefusedOneHad) {
     const auto bytesForMode = [&] {
         EXPECT_EQ(EnsureSpace(core, {.commands = kModeBytes}), S_OK);
         const uint32_t before = stream.Offset();
-        SpreadPixels(core, TileMode::TileY);
+        SetSliceHashing(core, TileMode::TileY);
         return stream.Offset() - before;
     };
     EXPECT_NE(bytesForMode(), 0u);

@@ -102,11 +102,11 @@ TEST_P(Presentation, RefusesWhatTheDisplayCantRead) {
 
 // The kernel driver hears of flips without waiting when that changes, for each buffer.
 TEST_P(Presentation, AnnouncesFlipsWithoutWaitingOnce) {
-    std::vector<uint8_t> notices;
+    std::vector<uint32_t> notices;
     adapter.kernel.OnEscape([&](std::span<std::byte> data) {
-        EscapeBlock block;
-        std::memcpy(static_cast<void*>(&block), data.data(), std::min(data.size(), sizeof block));
-        if (block.code == EscapeCode::NoWaitFlip) notices.push_back(block.Get<uint8_t>(352));
+        NoWaitFlipEscape escape;
+        std::memcpy(static_cast<void*>(&escape), data.data(), std::min(data.size(), sizeof escape));
+        if (escape.header.code == EscapeCode::NoWaitFlip) notices.push_back(escape.withoutWait);
         return S_OK;
     });
     host::SwapChain chain(device, 8, 8, DXGI_FORMAT_R8G8B8A8_UNORM, 1);

@@ -42,7 +42,7 @@ struct DepthBuffer {
 static_assert(Encodes(DepthBuffer{}, 0x78050006, 0xE0040000, 0, 0, 0, 0, 0, 0));
 
 // A surface beside the depth surface. Without an address there is none.
-struct CompanionSurface {
+struct SurfaceBesideDepth {
     GpuAddress address = 0;
     uint8_t memoryControl = 0;
     uint32_t pitch = 0;
@@ -51,7 +51,7 @@ struct CompanionSurface {
 
 // 3DSTATE_STENCIL_BUFFER
 struct StencilBuffer {
-    CompanionSurface surface{};
+    SurfaceBesideDepth surface{};
 
     constexpr std::array<uint32_t, 5> Dwords() const {
         if (surface.address == 0) return {0x78060003};
@@ -64,7 +64,7 @@ static_assert(Encodes(StencilBuffer{{0x1000, 0x2, 128, 64}}, 0x78060003, 0x80800
 
 // 3DSTATE_HIER_DEPTH_BUFFER
 struct HierDepthBuffer {
-    CompanionSurface surface{};
+    SurfaceBesideDepth surface{};
 
     constexpr std::array<uint32_t, 5> Dwords() const {
         if (surface.address == 0) return {0x78070003};

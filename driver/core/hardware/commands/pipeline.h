@@ -115,7 +115,7 @@ static_assert(Encodes(PushConstantAlloc{Stage::Geometry}, 0x79150000, 0));
 static_assert(Encodes(PushConstantAlloc{Stage::Hull}, 0x79130000, 0));
 static_assert(Encodes(PushConstantAlloc{Stage::Domain, 24, 8}, 0x79140000, 0x00180008));
 
-// 3DSTATE_3D_MODE (Kin11): how pixels are spread over the slices, by the adapter's layout of them.
+// 3DSTATE_3D_MODE (Kin11): slice hashing, by the adapter's layout of them.
 struct ThreeDMode {
     bool fourSlices = false;
     bool severalUnits = false;  // in each of the four

@@ -12,7 +12,7 @@
 namespace CORE {
 namespace {
 
-// --- putting it off ------------------------------------------------------------------------------------------------
+// --- deferring it --------------------------------------------------------------------------------------------------
 
 // Nobody sees the difference until the resource is used, which may be never, or after another clear.
 bool CanWait(const Device& device, const RenderTargetView& view, const Resource& resource) {
@@ -22,14 +22,14 @@ bool CanWait(const Device& device, const RenderTargetView& view, const Resource&
            !resource.desc.IsShared() && !device.predicationEnabled && !isRecording;
 }
 
-void PutOff(Device& device, const RenderTargetView& view, const Color& color, Resource& resource) {
+void Defer(Device& device, const RenderTargetView& view, const Color& color, Resource& resource) {
     resource.pendingClear->clear = TargetClear{view, color};
     device.marks.stateDirty |= MaskOf(StateGroup::Outputs) | resource.boundMask;
 }
 
 // --- drawing it ----------------------------------------------------------------------------------------------------
 
-D3D10_DDI_RECT Cut(const D3D10_DDI_RECT& rectangle, const D3D10_DDI_RECT& extent) {
+D3D10_DDI_RECT Intersect(const D3D10_DDI_RECT& rectangle, const D3D10_DDI_RECT& extent) {
     return {std::max(rectangle.left, extent.left), std::max(rectangle.top, extent.top),
             std::min(rectangle.right, extent.right), std::min(rectangle.bottom, extent.bottom)};
 }
@@ -58,7 +58,7 @@ struct Paint {
 // An element of an alias can't be written in part.
 bool FitAlias(std::span<const D3D10_DDI_RECT> rectangles, const D3D10_DDI_RECT& extent, INT pixels) {
     return std::ranges::all_of(rectangles, [&](const D3D10_DDI_RECT& rectangle) {
-        const D3D10_DDI_RECT area = Cut(rectangle, extent);
+        const D3D10_DDI_RECT area = Intersect(rectangle, extent);
         return IsEmpty(area) || (area.left % pixels == 0 && area.right % pixels == 0);
     });
 }
@@ -86,7 +86,7 @@ size_t TakeAreas(std::span<const D3D10_DDI_RECT>& rectangles, const D3D10_DDI_RE
                  std::span<PassRectangle> areas) {
     size_t count = 0;
     for (; count < areas.size() && !rectangles.empty(); rectangles = rectangles.subspan(1)) {
-        const D3D10_DDI_RECT area = Cut(rectangles.front(), extent);
+        const D3D10_DDI_RECT area = Intersect(rectangles.front(), extent);
         if (IsEmpty(area)) continue;
         const auto x = [&](INT pixel) { return static_cast<float>(pixel) * paint.elementsPerPixel; };
         areas[count++] = {x(area.left),  static_cast<float>(area.top),
@@ -138,7 +138,7 @@ void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
                  std::span<const D3D10_DDI_RECT> rectangles) {
     Resource* const resource = RefreshView(device, view);
     if (!resource) return;
-    if (rectangles.empty() && CanWait(device, view, *resource)) return PutOff(device, view, color, *resource);
+    if (rectangles.empty() && CanWait(device, view, *resource)) return Defer(device, view, color, *resource);
 
     PrepareResourceForUse(device, *resource);
     DrawClear(device, view, *resource, color, rectangles);

@@ -8,7 +8,7 @@
 
 namespace CORE {
 
-// Without rectangles the whole view, which may then be put off until its resource is next used.
+// Without rectangles the whole view, which may then be deferred until its resource is next used.
 void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
                  std::span<const D3D10_DDI_RECT> rectangles = {});
 

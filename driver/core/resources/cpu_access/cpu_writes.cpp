@@ -34,9 +34,14 @@ uint32_t WantedCapacity(const DiscardRing& ring) {
     return LimitedCapacity(uint64_t{ring.capacity} * factor, ring.slotSize);
 }
 
-// Judges the traffic of a batch, once for each. A ring that lasted for several has the traffic of one of them.
-uint32_t CapacityForPeriod(const Device& device, DiscardRing& ring) {
-    const auto period = static_cast<uint32_t>(device.commands.batchFence);
+uint32_t PeriodOf(const Device& device) {
+    return static_cast<uint32_t>(device.commands.batchFence);
+}
+
+// Judges the traffic of a batch, once for each, and answers with the capacity for the next one. A ring that lasted for
+// several has the traffic of one of them.
+uint32_t EndPeriod(const Device& device, DiscardRing& ring) {
+    const uint32_t period = PeriodOf(device);
     const uint32_t batches = period - std::exchange(ring.periodStamp, period);
     if (ring.capacity == 0 || batches == 0) return ring.capacity;
     ring.wrapsThisPeriod /= batches;
@@ -66,20 +71,17 @@ HRESULT ResizeRing(Device& device, Resource& buffer, uint32_t capacity, GpuAlloc
 HRESULT TakeFreshMemory(Device& device, Resource& buffer, GpuAllocation* old) {
     // Others know a shared buffer by its memory.
     if (buffer.desc.IsShared()) return LockAllocationForCpu(device, LockFlags::Write, buffer.main);
-    const uint32_t capacity = CapacityForPeriod(device, buffer.ring);
+    const uint32_t capacity = EndPeriod(device, buffer.ring);
     if (capacity != buffer.ring.capacity && Succeeded(ResizeRing(device, buffer, capacity, old))) return S_OK;
     return RenameAllocation(device, buffer.main, old);
 }
 
 // Some adapters want it so for constants that the GPU may be reading, whatever the application promises. Once a batch
 // is enough.
-bool MustMove(const Device& device, Resource& buffer) {
-    if (!device.adapter.info.Has(adapter_info::kMoveBusyConstants)) return false;
-    const auto period = static_cast<uint32_t>(device.commands.batchFence);
-    if (!buffer.desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER) || buffer.ring.noOverwriteStamp == period) return false;
-    if (!IsBusy(device, buffer.main)) return false;
-    buffer.ring.noOverwriteStamp = period;
-    return true;
+bool MustMove(const Device& device, const Resource& buffer) {
+    return device.adapter.info.Has(adapter_info::kMoveBusyConstants) &&
+           buffer.desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER) && buffer.ring.noOverwriteStamp != PeriodOf(device) &&
+           IsBusy(device, buffer.main);
 }
 
 void CountWrap(DiscardRing& ring) {
@@ -109,12 +111,13 @@ HRESULT MoveContents(Device& device, Resource& buffer, std::byte*& place) {
     return hr;
 }
 
-HRESULT KeepContents(Device& device, Resource& buffer, std::byte*& place) {
+HRESULT WriteNoOverwrite(Device& device, Resource& buffer, std::byte*& place) {
     if (!buffer.main.cpuAddress) {
         const HRESULT hr = LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, buffer.main);
         if (Failed(hr)) return hr;
         CountWrap(buffer.ring);
     } else if (MustMove(device, buffer)) {
+        buffer.ring.noOverwriteStamp = PeriodOf(device);
         return MoveContents(device, buffer, place);
     }
     place = buffer.main.cpuAddress + buffer.ring.NewestOffset();

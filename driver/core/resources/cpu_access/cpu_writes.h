@@ -13,7 +13,7 @@ HRESULT DiscardContents(Device& device, Resource& buffer, std::byte*& place, Gpu
 HRESULT MoveContents(Device& device, Resource& buffer, std::byte*& place);
 
 // For contents where the GPU reads nothing, as the application promises.
-HRESULT KeepContents(Device& device, Resource& buffer, std::byte*& place);
+HRESULT WriteNoOverwrite(Device& device, Resource& buffer, std::byte*& place);
 
 // After every write to a resource, so that the pipeline finds its newest contents.
 inline void NoteCpuWrite(Device& device, Resource& resource) {

@@ -32,7 +32,7 @@ void DDI_CALL DynamicConstantBufferMapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI
 
 void DDI_CALL DynamicConstantBufferMapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT,
                                                   D3D10_DDI_MAP, UINT, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
-    Map(hDevice, hResource, pMapped, ErrorSite::MapNoOverwrite, KeepContents);
+    Map(hDevice, hResource, pMapped, ErrorSite::MapNoOverwrite, WriteNoOverwrite);
 }
 
 // The memory stays mapped for the next time.

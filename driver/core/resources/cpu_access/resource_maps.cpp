@@ -36,7 +36,7 @@ HRESULT LockForMap(Device& device, GpuAllocation& memory, D3D10_DDI_MAP type, UI
 
 HRESULT MapBuffer(Device& device, Resource& buffer, D3D10_DDI_MAP type, UINT flags, std::byte*& place) {
     if (type == D3D10_DDI_MAP_WRITE_DISCARD) return DiscardContents(device, buffer, place);
-    if (type == D3D10_DDI_MAP_WRITE_NOOVERWRITE) return KeepContents(device, buffer, place);
+    if (type == D3D10_DDI_MAP_WRITE_NOOVERWRITE) return WriteNoOverwrite(device, buffer, place);
     const HRESULT hr = LockForMap(device, buffer.main, type, flags);
     if (Succeeded(hr)) place = buffer.main.cpuAddress + buffer.ring.NewestOffset();
     return hr;

@@ -29,7 +29,7 @@ void WriteBuffer(Device& device, Resource& buffer, const D3D10_DDI_BOX* part, co
     const bool addsOnly = copyFlags & D3D11_1DDI_COPY_NO_OVERWRITE;
     const bool replacesAll = right - left == size || copyFlags & D3D11_1DDI_COPY_DISCARD;
     std::byte* place;
-    const HRESULT hr = addsOnly      ? KeepContents(device, buffer, place)
+    const HRESULT hr = addsOnly      ? WriteNoOverwrite(device, buffer, place)
                        : replacesAll ? DiscardContents(device, buffer, place)
                                      : MoveContents(device, buffer, place);
     if (Failed(hr)) return ReportError(device, hr, addsOnly ? ErrorSite::MapNoOverwrite : ErrorSite::MapDiscard);

@@ -2,6 +2,7 @@
 // follow one another, and depth and stencil share an element.
 #pragma once
 
+#include "driver/core/memory/cpu_access.h"
 #include "driver/core/resources/resource.h"
 
 namespace CORE {

@@ -58,7 +58,7 @@ void DescribeElements(uint32_t format, bool isDepthStencil, LayoutRequest& reque
 // Whether blue lies in the lowest bits, where other formats have red.
 bool IsBlueFirst(uint32_t format);
 
-// Whether render targets and textures of this format may have a compression control surface.
+// Whether render targets and textures of this format may have an auxiliary surface.
 bool IsCompressible(uint32_t format);
 
 }  // namespace CORE

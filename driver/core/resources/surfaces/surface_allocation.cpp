@@ -33,15 +33,15 @@ HRESULT AllocateSlices(Device& device, Resource& resource, const LayoutRequest& 
     return AllocateForLayouts(device, resource.Allocations(), resource.hRTResource);
 }
 
-bool MayHaveControlSurface(const ResourceDesc& desc) {
+bool MayHaveAuxiliary(const ResourceDesc& desc) {
     constexpr uint32_t kBinds = D3D10_DDI_BIND_SHADER_RESOURCE | D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT;
     return !desc.IsBuffer() && desc.usage == D3D10_DDI_USAGE_DEFAULT && !(desc.bindFlags & ~kBinds);
 }
 
 // Whether the render pipeline compresses the resource's texels. That doesn't always pay, so a switch has to ask for it.
-// The control surface then lies behind the main one, where whoever opens the resource finds it.
+// The auxiliary surface then lies behind the main one, where whoever opens the resource finds it.
 bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& desc) {
-    return device.adapter.switches.renderCompression && MayHaveControlSurface(desc) &&
+    return device.adapter.switches.renderCompression && MayHaveAuxiliary(desc) &&
            desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount == 1 && desc.mapFlags == 0 &&
            !desc.isPrimary && IsCompressible(desc.format);
 }
@@ -86,7 +86,7 @@ HRESULT AllocateMain(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_
 // --- what lies beside it -------------------------------------------------------------------------------------------
 
 // The runtime does not know such memory, so it is not shared with the resource.
-HRESULT AllocateCompanion(Device& device, const LayoutRequest& request, GpuAllocation& allocation) {
+HRESULT AllocateBeside(Device& device, const LayoutRequest& request, GpuAllocation& allocation) {
     return AllocateForLayout(device, device.adapter.layouts->CreateLayout(request), nullptr, allocation);
 }
 
@@ -97,13 +97,13 @@ bool HasHierarchicalDepth(const Device& device, const ResourceDesc& desc) {
 HRESULT AllocateDepthAux(Device& device, const ResourceDesc& desc, DepthAux& depth) {
     HRESULT hr = S_OK;
     if (desc.Format().hasStencil)
-        hr = AllocateCompanion(device, StencilSurface(desc, HasCompressedStencil(device, desc)), depth.stencil);
+        hr = AllocateBeside(device, StencilSurface(desc, HasCompressedStencil(device, desc)), depth.stencil);
     if (Failed(hr) || !HasHierarchicalDepth(device, desc)) return hr;
-    hr = AllocateCompanion(device, HierarchicalDepthSurface(desc), depth.hierarchical);
-    return Failed(hr) ? hr : AllocateCompanion(device, HierarchicalClearValue(desc), depth.clearValue);
+    hr = AllocateBeside(device, HierarchicalDepthSurface(desc), depth.hierarchical);
+    return Failed(hr) ? hr : AllocateBeside(device, HierarchicalClearValue(desc), depth.clearValue);
 }
 
-// --- control surfaces ----------------------------------------------------------------------------------------------
+// --- auxiliary surfaces ----------------------------------------------------------------------------------------------
 
 bool HasFastClears(const Device& device, const ResourceDesc& desc, const SurfaceLayout& layout) {
     constexpr uint32_t kTiled = D3DWDDM1_3DDI_RESOURCE_MISC_TILED | D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
@@ -123,7 +123,7 @@ bool HasFastClears(const Device& device, const ResourceDesc& desc, const Surface
 }
 
 // Zero stands for blocks that are neither compressed nor cleared.
-HRESULT ResetControlSurface(Device& device, Resource& resource) {
+HRESULT ResetAuxiliary(Device& device, Resource& resource) {
     const SurfaceLayout& main = resource.Layout();
     const bool isBehindMain = main.auxiliarySize != 0;
     GpuAllocation& memory = resource.AuxAllocation();
@@ -135,22 +135,22 @@ HRESULT ResetControlSurface(Device& device, Resource& resource) {
     return S_OK;
 }
 
-HRESULT AllocateControlSurface(Device& device, Resource& resource) {
+HRESULT AllocateAuxiliary(Device& device, Resource& resource) {
     const ResourceDesc& desc = resource.desc;
-    if (!MayHaveControlSurface(desc)) return S_OK;
+    if (!MayHaveAuxiliary(desc)) return S_OK;
 
     const bool fastClears = HasFastClears(device, desc, resource.Layout());
     const bool multisampled = desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount > 1;
-    AdoptControlSurface(resource);
+    AdoptAuxiliary(resource);
     if (!resource.auxRecord) {
         if (!fastClears && !multisampled) return S_OK;
         resource.auxRecord = std::make_unique<AuxRecord>();
-        const HRESULT hr = AllocateCompanion(device, ControlSurface(desc), resource.auxRecord->own);
+        const HRESULT hr = AllocateBeside(device, AuxiliarySurface(desc), resource.auxRecord->own);
         if (Failed(hr)) return hr;
     }
     resource.auxRecord->fastClears = fastClears;
     resource.auxRecord->multisampled = multisampled;
-    return ResetControlSurface(device, resource);
+    return ResetAuxiliary(device, resource);
 }
 
 }  // namespace
@@ -160,25 +160,25 @@ uint32_t GuardBytes(const Device& device, const ResourceDesc& desc) {
     return isGuarded && desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER) ? kPage : 0;
 }
 
-void AdoptControlSurface(Resource& resource) {
+void AdoptAuxiliary(Resource& resource) {
     if (resource.Layout().auxiliarySize == 0) return;
     resource.auxRecord = std::make_unique<AuxRecord>();
     resource.aux.enabled = resource.aux.compressed = true;
 }
 
 HRESULT AllocateMapCopy(Device& device, Resource& resource) {
-    return resource.mapCopy ? S_OK : AllocateCompanion(device, MapCopy(resource.desc), resource.mapCopy);
+    return resource.mapCopy ? S_OK : AllocateBeside(device, MapCopy(resource.desc), resource.mapCopy);
 }
 
 HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
     const ResourceDesc& desc = resource.desc;
     HRESULT hr = AllocateMain(device, resource, primary);
     if (Succeeded(hr) && resource.depth) hr = AllocateDepthAux(device, desc, *resource.depth);
-    if (Succeeded(hr)) hr = AllocateControlSurface(device, resource);
+    if (Succeeded(hr)) hr = AllocateAuxiliary(device, resource);
     if (Succeeded(hr) && desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT))
-        hr = AllocateCompanion(device, FilledSizeCounter(desc), resource.filledSize);
+        hr = AllocateBeside(device, FilledSizeCounter(desc), resource.filledSize);
     if (Succeeded(hr) && desc.Binds(D3D10_DDI_BIND_PRESENT) && desc.sampleCount > 1)
-        hr = AllocateCompanion(device, ResolveSurface(desc, primary), resource.resolveSurface);
+        hr = AllocateBeside(device, ResolveSurface(desc, primary), resource.resolveSurface);
     return hr;
 }
 

@@ -14,7 +14,7 @@ HRESULT AllocateMapCopy(Device& device, Resource& resource);
 // What some adapters need behind a vertex buffer.
 uint32_t GuardBytes(const Device& device, const ResourceDesc& desc);
 
-// Takes note of a control surface behind the main one, if there is any.
-void AdoptControlSurface(Resource& resource);
+// Takes note of an auxiliary surface behind the main one, if there is any.
+void AdoptAuxiliary(Resource& resource);
 
 }  // namespace CORE

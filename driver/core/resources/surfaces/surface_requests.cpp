@@ -81,7 +81,7 @@ LayoutRequest ShapeOf(const ResourceDesc& desc) {
     };
 }
 
-LayoutRequest CompanionOf(const ResourceDesc& desc, LayoutFlags flags, MemoryUsage usage) {
+LayoutRequest RequestBeside(const ResourceDesc& desc, LayoutFlags flags, MemoryUsage usage) {
     LayoutRequest request = ShapeOf(desc);
     request.flags = flags;
     request.flags.Set(LayoutFlag::LocalMemory);
@@ -139,7 +139,7 @@ LayoutRequest MainSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC*
 }
 
 LayoutRequest StencilSurface(const ResourceDesc& desc, bool compressed) {
-    LayoutRequest request = CompanionOf(desc, {LayoutFlag::Stencil, LayoutFlag::TileY}, MemoryUsage::Stencil);
+    LayoutRequest request = RequestBeside(desc, {LayoutFlag::Stencil, LayoutFlag::TileY}, MemoryUsage::Stencil);
     request.format = LayoutFormat::Stencil;
     request.flags.Set(LayoutFlag::Compressible, compressed);
     request.flags.Set(LayoutFlag::RenderCompression, compressed);
@@ -147,7 +147,7 @@ LayoutRequest StencilSurface(const ResourceDesc& desc, bool compressed) {
 }
 
 LayoutRequest HierarchicalDepthSurface(const ResourceDesc& desc) {
-    return CompanionOf(desc, {LayoutFlag::HierarchicalDepth, LayoutFlag::TileY}, MemoryUsage::HierarchicalDepth);
+    return RequestBeside(desc, {LayoutFlag::HierarchicalDepth, LayoutFlag::TileY}, MemoryUsage::HierarchicalDepth);
 }
 
 LayoutRequest HierarchicalClearValue(const ResourceDesc& desc) {
@@ -158,8 +158,8 @@ LayoutRequest HierarchicalClearValue(const ResourceDesc& desc) {
     };
 }
 
-LayoutRequest ControlSurface(const ResourceDesc& desc) {
-    LayoutRequest request = CompanionOf(desc, {LayoutFlag::Compressible, LayoutFlag::TileY}, MemoryUsage::Auxiliary);
+LayoutRequest AuxiliarySurface(const ResourceDesc& desc) {
+    LayoutRequest request = RequestBeside(desc, {LayoutFlag::Compressible, LayoutFlag::TileY}, MemoryUsage::Auxiliary);
     switch (desc.Format().elementBytes) {
         case 4:
             request.format = LayoutFormat::Control32;
@@ -181,9 +181,9 @@ LayoutRequest ControlSurface(const ResourceDesc& desc) {
 }
 
 LayoutRequest ResolveSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC* primary) {
-    LayoutRequest request =
-        CompanionOf(desc, {LayoutFlag::RenderTarget, LayoutFlag::DriverSurface, LayoutFlag::Hidden, LayoutFlag::TileX},
-                    desc.isPrimary ? MemoryUsage::PrimarySurface : MemoryUsage::RenderTarget);
+    LayoutRequest request = RequestBeside(
+        desc, {LayoutFlag::RenderTarget, LayoutFlag::DriverSurface, LayoutFlag::Hidden, LayoutFlag::TileX},
+        desc.isPrimary ? MemoryUsage::PrimarySurface : MemoryUsage::RenderTarget);
     request.flags.Set(LayoutFlag::Primary, desc.isPrimary);
     request.samplePattern = SamplePattern::Standard;
     request.sampleCount = 1;

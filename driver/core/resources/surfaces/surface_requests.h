@@ -12,8 +12,8 @@ LayoutRequest StencilSurface(const ResourceDesc& desc, bool compressed);
 LayoutRequest HierarchicalDepthSurface(const ResourceDesc& desc);
 LayoutRequest HierarchicalClearValue(const ResourceDesc& desc);
 
-// The control surface, when it has memory of its own.
-LayoutRequest ControlSurface(const ResourceDesc& desc);
+// The auxiliary surface, when it has memory of its own.
+LayoutRequest AuxiliarySurface(const ResourceDesc& desc);
 
 // One sample a texel, to show a multisampled back buffer from.
 LayoutRequest ResolveSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC* primary);

@@ -9,6 +9,45 @@
 namespace CORE {
 namespace {
 
+// --- the memory ----------------------------------------------------------------------------------------------------
+
+bool ReadsStencil(uint32_t format) {
+    return format == DXGI_FORMAT_X24_TYPELESS_G8_UINT || format == DXGI_FORMAT_X32_TYPELESS_G8X24_UINT;
+}
+
+// The stencil surface has a byte a texel, which shaders expect in green.
+void DescribeStencil(const Device& device, const GpuAllocation& memory, SurfaceState& state) {
+    DescribeMemory(device, memory, state);
+    state.TakeAuxiliaryFrom({});
+    SetSurfaceFormat(device, state, SurfaceFormat::R8_UINT);
+    state.Set<surface::kRedFrom>(ChannelSource::Zero);
+    state.Set<surface::kGreenFrom>(ChannelSource::Red);
+    state.Set<surface::kBlueFrom>(ChannelSource::Zero);
+    state.Set<surface::kAlphaFrom>(ChannelSource::One);
+}
+
+}  // namespace
+
+// Another thread may be creating the view while the resource takes fresh memory, so all that would be the same there
+// comes from the resource's own surface state.
+void ShowMemory(const Device& device, Resource& resource, View& view) {
+    const bool isStencil = ReadsStencil(view.format) && resource.depth && resource.depth->stencil;
+    view.cachedResource = &resource;
+    view.memory = isStencil         ? &resource.depth->stencil
+                  : resource.slices ? &resource.slices[view.firstSlice]
+                                    : &resource.main;
+
+    SurfaceState& state = view.surfaceState;
+    const auto type = SurfaceType(state.Get<surface::kType>());
+    if (type == SurfaceType::Null) return;
+    if (type == SurfaceType::Buffer) return state.Take<surface::kMemoryControl>(resource.surfaceState);
+    if (isStencil) return DescribeStencil(device, *view.memory, state);
+    state.TakeMemoryFrom(resource.surfaceState);
+    state.TakeAuxiliaryFrom(resource.surfaceState);
+}
+
+namespace {
+
 // --- what the runtime's records ask for ----------------------------------------------------------------------------
 
 ViewRange ElementsOf(const D3D10DDIARG_BUFFER_VIEW& buffer) {

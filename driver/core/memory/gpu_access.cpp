@@ -1,6 +1,5 @@
-// Memory that a batch uses has to be there when the GPU runs it.
-#include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_access.h"
+
 #include "driver/core/memory/memory_failure.h"
 
 #include <algorithm>

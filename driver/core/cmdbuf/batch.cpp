@@ -1,0 +1,65 @@
+#include "driver/core/cmdbuf/batch.h"
+
+#include "driver/core/cmdbuf/batch_memory.h"
+#include "driver/core/cmdbuf/start_state.h"
+#include "driver/core/hardware/commands/mi.h"
+#include "driver/core/memory/gpu_access.h"
+
+namespace CORE {
+
+bool IsEmpty(const CommandBuffer& commands) {
+    return commands.submittedOnce && commands.stream.Offset() == commands.startStateEnd;
+}
+
+void StartBatch(Device& device) {
+    CommandBuffer& commands = device.commands;
+    RewindHeaps(device);
+    commands.doneBarriers = 0;
+    commands.pipeline = Pipeline::ThreeD;
+    commands.poolsActive = false;
+    commands.submitData.pipeline &= ~kPipelineUseMask;
+    commands.submitData.content = device.traits.hardwareTables ? kContentHardwareTables : 0;
+    commands.submitData.fence = commands.batchFence;
+    commands.writtenPrimaryCount = 0;
+    commands.referencedBytes = 0;
+
+    for (const HeapPlace& place : kHeaps) {
+        GpuAllocation& memory = *(commands.*place.heap).memory;
+        if (memory) ReferenceAllocation(device, memory, &memory == commands.gatherPool.memory);
+    }
+    ReferenceAllocation(device, commands.instructions, false);
+    ReferenceAllocation(device, commands.markers, true);
+    EmitStartState(device);
+    commands.startStateEnd = commands.stream.Offset();
+    LoseState(device, kAllState);
+}
+
+void LoseState(Device& device, StateMask groups) {
+    StateMarks& marks = device.marks;
+    marks.stateDirty |= groups;
+    marks.bindingTableDirty = kAllStages;
+    for (StageBindings& stage : device.bindings.stages) stage.table.Clear();
+    marks.flushedDuringRefresh = marks.refreshActive;
+    device.commands.computeStateLost = true;
+    if (groups != kAllState) return;
+    marks.stageDirty = kAllStages;
+    marks.cbRangesDirty = kAllGraphicsStages;
+    marks.driverConstantsDirty = kAllStages;
+    marks.urbDirty = kAllGraphicsStages & ~MaskOf(Stage::Pixel);
+}
+
+HRESULT RenewBatch(Device& device) {
+    if (!IsEmpty(device.commands)) return FlushDevice(device);
+    ++device.commands.batchFence;
+    GrowBatchMemory(device);
+    StartBatch(device);
+    return S_OK;
+}
+
+void EmitMark(Device& device, GpuAllocation& memory, uint64_t offset, uint64_t value) {
+    ReferenceAllocation(device, memory, true);
+    device.commands.stream.Write(
+        MiStoreQword{AddressOf(memory, offset), value, IsGlobalAddress(device, MemoryUsage::FenceStore)});
+}
+
+}  // namespace CORE

@@ -1,0 +1,26 @@
+// The end of a batch.
+#pragma once
+
+#include "ddi/types.h"
+#include "driver/core/family.h"
+
+namespace CORE {
+
+struct Device;
+
+enum class FlushFlags : uint32_t {
+    UnlessEmpty = 1,
+    EvenEmpty = 2,
+};
+
+// Ends a batch, submits it and starts the next. Every batch leaves the 3D pipeline selected, so that the next one can
+// start without asking. A batch that the kernel driver refuses is lost; the next one starts all the same.
+HRESULT FlushCommandBuffer(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
+
+// The same for device functions, which report a failure.
+HRESULT FlushDevice(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
+
+// Makes the GPU wait for the paging that brings the memory of what is submitted next.
+HRESULT WaitForPaging(Device& device);
+
+}  // namespace CORE

@@ -1,0 +1,19 @@
+// What every batch begins with, and what follows when its heaps move.
+#pragma once
+
+#include "driver/core/device/device.h"
+
+namespace CORE {
+
+// Registers, bases, pools and shares that every batch begins with. The GPU keeps nothing else from the batch before.
+void EmitStartState(Device& device);
+
+// Tells the GPU where the heaps begin, after any of them has moved.
+inline constexpr uint32_t kHeapBasesBytes = 512;
+void EmitHeapBases(Device& device);
+
+// The pools of the resource streamer, which serves drawing alone.
+void SwitchPoolsOn(Device& device);
+void SwitchPoolsOff(Device& device);
+
+}  // namespace CORE
