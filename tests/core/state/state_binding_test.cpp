@@ -266,7 +266,7 @@ TEST_F(SUITE(StateBinding), SaysWhereStreamOutputBegins) {
     };
     const std::array buffers = {create(64), create(3), D3D10DDI_HRESOURCE{}, create(64), create(64)};
     const std::array<UINT, 5> offsets = {8, 0, 0, kAppendToStream, 0};
-    core.commands.pendingFlushBits = 0;
+    core.commands.doneBarriers = 0;
     const Dwords commands = Written([&] { device.SoSetTargets(5, 5, buffers.data(), offsets.data()); });
     ASSERT_EQ(commands.size(), 4 * 8 + 6 + 5);  // a stall and a store for the first buffer
 
