@@ -134,6 +134,12 @@ constexpr Type SourceType(const ArithmeticRow& row) {
     }
 }
 
+// Results of doubles that are none themselves.
+constexpr bool HasNarrowResult(const ArithmeticRow& row) {
+    const bool compares = row.op >= Op::Equal && row.op <= Op::GreaterEqual;
+    return row.op == Op::FromDouble || (row.type == Type::Double && compares);
+}
+
 }  // namespace
 
 bool IsComponentwise(Opcode opcode) {
@@ -151,8 +157,26 @@ bool Translator::TranslateArithmetic(const Statement& statement) {
         instruction.from[i] = Source(statement.operands[statement.row->results + i], SourceType(*row));
     if (statement.Is(Opcode::INeg)) instruction.from[0].modifiers ^= isa::kNegative;
     used_.pullsAttributes |= row->op >= Op::AttributeAtCentroid && row->op <= Op::AttributeAtOffset;
-    Emit(instruction, statement);
+    if (HasNarrowResult(*row))
+        EmitNarrow(instruction, statement);
+    else
+        Emit(instruction, statement);
     return true;
+}
+
+// The GPU answers for the first pair in x and for the second in y; the shader wants them in the components that it
+// writes.
+void Translator::EmitNarrow(isa::Instruction instruction, const Statement& statement) {
+    constexpr uint8_t kXy = 3;
+    const isa::Operand pairs = Temporary(), result = Result(statement.operands[0]);
+    instruction.to[0] = Written(pairs, kXy);
+    instruction.saturate = kSaturate.In(statement.token);
+    code_.Add(instruction);
+    uint8_t swizzle = 0;
+    uint32_t pair = 0;
+    for (uint32_t i = 0; i < 4; ++i)
+        if (result.components >> i & 1) swizzle |= static_cast<uint8_t>((pair++ & 1) << 2 * i);
+    code_.Add(isa::Op::Move, isa::Type::Uint, result, {Swizzled(pairs, swizzle)});
 }
 
 }  // namespace host::compiler

@@ -64,6 +64,7 @@ private:
     bool TranslateFlow(const Statement& statement);
     bool TranslateStage(const Statement& statement);
     void Emit(isa::Instruction instruction, const Statement& statement);  // with its results
+    void EmitNarrow(isa::Instruction instruction, const Statement& statement);
 
     // --- flow
     struct Block {
