@@ -1,3 +1,4 @@
+#include "driver/core/bindings/constant_buffers.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
@@ -22,6 +23,7 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
     if (IsAwaited(*ResourceFrom(hResource))) ResolvePendingCopy(device, *ResourceFrom(hResource));
 
     std::unique_ptr<Resource> resource(ResourceFrom(hResource));
+    ForgetConstantBuffer(device, *resource);
     PutObject<Resource>(hResource.pDrvPrivate, nullptr);
 
     // A copy that is being carried out still needs both of its resources.

@@ -1,0 +1,97 @@
+#include "driver/core/bindings/constant_buffers.h"
+
+#include "driver/core/bindings/set_functions.h"
+#include "driver/core/bindings/surface_states.h"
+#include "driver/core/device/entry_points.h"
+
+namespace CORE {
+namespace {
+
+constexpr uint32_t kConstantBytes = 16;
+constexpr UINT kWholeBuffer = 0xFFFFFFFF;
+
+// --- what is bound where ---------------------------------------------------------------------------------------------
+
+// Without a range it is the whole buffer.
+BoundConstants PartOf(D3D10DDI_HRESOURCE hBuffer, const UINT* firstConstant, const UINT* constants) {
+    const Resource* const buffer = ResourceFrom(hBuffer);
+    if (!buffer) return {};
+    const uint32_t all = buffer->desc.ByteSize() / kConstantBytes;
+    if (!firstConstant || !constants || *constants == kWholeBuffer) return {hBuffer, 0, all * kConstantBytes};
+    const uint32_t first = std::min(*firstConstant, all);
+    return {hBuffer, first * kConstantBytes, std::min(*constants, all - first) * kConstantBytes};
+}
+
+void Leave(const BoundConstants& bound, Stage stage, uint32_t slot) {
+    Resource* const buffer = ResourceFrom(bound.hBuffer);
+    if (!buffer) return;
+    uint32_t& slots = buffer->boundCbSlots[static_cast<size_t>(stage)];
+    slots &= ~(1u << slot);
+    if (slots == 0) buffer->boundMask &= ~AllOf(TraitsOf(stage).constants);
+}
+
+void Bind(Device& device, Stage stage, uint32_t slot, const BoundConstants& constants) {
+    StageBindings& bindings = device.bindings.At(stage);
+    Leave(bindings.constants[slot], stage, slot);
+    bindings.constants[slot] = constants;
+    bindings.changedConstants |= 1u << slot;
+    device.marks.cbRangesDirty |= MaskOf(stage);
+    if (Resource* const buffer = ResourceFrom(constants.hBuffer)) {
+        buffer->boundCbSlots[static_cast<size_t>(stage)] |= 1u << slot;
+        buffer->boundMask |= AllOf(TraitsOf(stage).constants);
+    }
+}
+
+// --- what the GPU gets -----------------------------------------------------------------------------------------------
+
+uint32_t PutSurfaceState(Device& device, const BoundConstants& bound) {
+    Resource* const buffer = ResourceFrom(bound.hBuffer);
+    if (!buffer || bound.size == 0) return 0;
+    SurfaceState state = DataBuffer(bound.size, MemoryControl(device, buffer->main));
+    if constexpr (kFamily == Family::Kin11) state.Set<surface::kBit31>(1);
+    RelocateSurfaceState(device, state, buffer->main, uint64_t{buffer->currentOffset} + bound.offset, false);
+    FlushWrites(device, buffer->main);
+    return AllocSurfaceState(device, state);
+}
+
+void SetConstantBuffers(D3D10DDI_HDEVICE hDevice, Stage stage, UINT firstSlot, UINT count,
+                        const D3D10DDI_HRESOURCE* phBuffers, const UINT* pFirstConstants, const UINT* pNumConstants) {
+    Device& device = DeviceFrom(hDevice);
+    const StateGroup group = TraitsOf(stage).constants;
+    const auto buffers = WithinSlots(firstSlot, count, phBuffers, kConstantBufferSlots);
+    const auto at = [](const UINT* values, uint32_t i) { return values ? values + i : nullptr; };
+    for (uint32_t i = 0; i < buffers.size(); ++i)
+        Bind(device, stage, firstSlot + i, PartOf(buffers[i], at(pFirstConstants, i), at(pNumConstants, i)));
+    if (IsLeftToDraw(device, group)) return;
+
+    for (const D3D10DDI_HRESOURCE handle : buffers)
+        if (Resource* const buffer = ResourceFrom(handle)) PrepareResourceForUse(device, *buffer);
+    if (!CanBind(device, group, SurfacesNeed(buffers.size()))) return;
+    for (uint32_t slot = firstSlot; slot < firstSlot + buffers.size(); ++slot) {
+        const uint32_t surface = PutSurfaceState(device, device.bindings.At(stage).constants[slot]);
+        SetTableEntry(device, stage, kFirstConstantBufferIndex + slot, surface);
+    }
+    device.marks.Sent(group);
+}
+
+}  // namespace
+
+void ForgetConstantBuffer(Device& device, Resource& buffer) {
+    for (uint32_t stage = 0; stage < kStages; ++stage) {
+        for (uint32_t& slots = buffer.boundCbSlots[stage]; slots != 0; slots &= slots - 1) {
+            const uint32_t slot = std::countr_zero(slots);
+            device.bindings.stages[stage].constants[slot] = {};
+            SetTableEntry(device, Stage(stage), kFirstConstantBufferIndex + slot, 0);
+        }
+    }
+}
+
+#define SET_CONSTANT_BUFFERS(prefix, stage)                                                                   \
+    void DDI_CALL prefix##SetConstantBuffers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,            \
+                                             const D3D10DDI_HRESOURCE* phBuffers, const UINT* pFirstConstant, \
+                                             const UINT* pNumConstants) {                                     \
+        SetConstantBuffers(hDevice, stage, startSlot, count, phBuffers, pFirstConstant, pNumConstants);       \
+    }
+GRAPHICS_STAGES(SET_CONSTANT_BUFFERS)
+
+}  // namespace CORE

@@ -1,0 +1,211 @@
+// Where drawing ends: render targets, the depth-stencil surfaces, and the unordered-access views that all graphics
+// stages see. One call sets them all.
+#include "driver/core/bindings/set_functions.h"
+#include "driver/core/bindings/surface_states.h"
+#include "driver/core/cmdbuf/graphics_call.h"
+#include "driver/core/cmdbuf/hardware_modes.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/hardware/commands/raster.h"
+#include "driver/core/resources/views/view_surfaces.h"
+
+namespace CORE {
+namespace {
+
+using Targets = std::array<RenderTargetView*, kTargetSlots>;
+
+constexpr uint32_t kMostSurfaces = kNullTargetIndex + 1 + kTargetSlots + kUavSlots;
+constexpr SpaceNeed kNeed{.commands = 2 * kModeBytes + 4 * kBarrierBytes +
+                                      SizeOf<DrawingRectangle, DepthBuffer, StencilBuffer, HierDepthBuffer, ClearParams,
+                                             MultisampleState, SamplePositions>,
+                          .surfaces = (kMostSurfaces + 1) * sizeof(SurfaceState)};
+
+// A view without a resource is as good as none.
+template <class ViewType>
+ViewType* Living(auto handle) {
+    ViewType* const view = ViewFrom<ViewType>(handle);
+    return view && ResourceFrom(view->hResource) ? view : nullptr;
+}
+
+// The views of a call, by slot.
+struct UavRange {
+    std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views;
+    uint32_t firstView;   // slot of the first of them
+    uint32_t begin, end;  // slots that the call sets; those without a view are emptied
+
+    UnorderedAccessView* At(uint32_t slot) const {
+        return slot - firstView < views.size() ? Living<UnorderedAccessView>(views[slot - firstView]) : nullptr;
+    }
+};
+
+UavRange RangeOf(std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views, uint32_t firstView, uint32_t firstToSet,
+                 uint32_t toSet) {
+    const uint32_t begin = std::min(firstToSet, kUavSlots);
+    const uint32_t end = begin + std::min(toSet, kUavSlots - begin);
+    if (views.empty()) return {views, firstView, begin, end};
+    const auto lastView = static_cast<uint32_t>(firstView + views.size());
+    if (begin == end) return {views, firstView, firstView, lastView};
+    return {views, firstView, std::min(begin, firstView), std::max(end, lastView)};
+}
+
+// --- getting the resources ready -------------------------------------------------------------------------------------
+
+void PrepareToWrite(Device& device, const View* view) {
+    if (!view) return;
+    Resource& resource = *ResourceFrom(view->hResource);
+    PrepareResourceForUse(device, resource);
+    resource.boundMask |= AllOf(StateGroup::Outputs);
+    resource.onlyTexel.reset();
+    resource.aux.writtenSinceResolve |= resource.aux.compressed;
+}
+
+// Counters are given once, and not again when the runtime repeats the call.
+void SetHiddenCounters(Device& device, const UavRange& uavs, const UINT* counts) {
+    if (!counts) return;
+    for (uint32_t i = 0; i < uavs.views.size(); ++i) {
+        auto* const view = ViewFrom<UnorderedAccessView>(uavs.views[i]);
+        if (!view || !view->counter || counts[i] == kKeepHiddenCounter) continue;
+        if (Failed(BeginGraphicsCall(device, {.commands = 2 * kBarrierBytes}))) return;
+        EmitBarrier(device, Barrier::DataCacheFlush);  // earlier draws may still count
+        EmitImmediateWrite(device, view->counter, 0, counts[i]);
+    }
+}
+
+// --- surfaces --------------------------------------------------------------------------------------------------------
+
+void SetPixelEntry(Device& device, uint32_t index, const SurfaceState* surface) {
+    SetTableEntry(device, Stage::Pixel, index, surface ? AllocSurfaceState(device, *surface) : kNullSurface);
+    if constexpr (kFamily == Family::Kin11) device.targetStates.Note(index, surface ? *surface : SurfaceState{});
+}
+
+void BindTargets(Device& device, const Targets& targets) {
+    uint8_t bound = 0;
+    std::array<uint8_t, kTargetSlots> formats{};
+    for (uint32_t slot = 0; slot < kTargetSlots; ++slot) {
+        RenderTargetView* const view = targets[slot];
+        if (view) {
+            RelocateView(device, *view, true);
+            const SurfaceState surface = WithoutAlias(device, *view);
+            SetPixelEntry(device, kFirstTargetIndex + slot, &surface);
+            bound |= 1u << slot;
+            formats[slot] = static_cast<uint8_t>(view->format);
+        } else {
+            SetPixelEntry(device, kFirstTargetIndex + slot, nullptr);
+        }
+    }
+    device.facts.boundTargets.Set(device.marks.stateDirty, bound);
+    device.facts.targetFormats.Set(device.marks.stateDirty, formats);
+}
+
+// Draws without a target still need to know how large the depth surface is.
+void BindDepthStencil(Device& device, DepthStencilView* view) {
+    SetPixelEntry(device, kNullTargetIndex, view ? &view->surfaceState : nullptr);
+    EmitBarrier(device, Barrier::DepthStall);
+    const DepthStencilSurfaces surfaces = view ? RelocateDepthStencil(device, *view) : DepthStencilSurfaces{};
+    const bool isHierarchical = surfaces.hierarchical.surface.address != 0;
+    const ClearParams cleared =
+        isHierarchical ? ClearParams{view->cachedResource->depth->clearDepth, true} : ClearParams{};
+    device.commands.stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical, cleared);
+    device.bindings.outputs.hasDepthStencil = view != nullptr;
+}
+
+// --- unordered access ------------------------------------------------------------------------------------------------
+
+UavParameters ParametersOf(const SurfaceState& surface) {
+    const bool isBuffer = SurfaceType(surface.Get<surface::kType>()) == SurfaceType::Buffer;
+    return {.tileMode = surface.Get<surface::kTileMode>(),
+            .width = isBuffer ? surface.EntryCount() : surface.Get<surface::kWidth>(),
+            .height = isBuffer ? 1 : surface.Get<surface::kHeight>(),
+            .depth = isBuffer ? 1 : surface.Get<surface::kDepth>(),
+            .address = surface.Address()};
+}
+
+void BindUav(Device& device, uint32_t slot, UnorderedAccessView* view) {
+    uint32_t surface = kNullSurface;
+    uint64_t& bound = device.bindings.outputs.uavs;
+    bound &= ~(uint64_t{1} << slot);
+    if (view) {
+        const SurfaceState& state = RelocateView(device, *view);
+        FlushWrites(device, *view->memory);
+        surface = AllocSurfaceState(device, state);
+        device.bindings.uavParameters[slot] = ParametersOf(state);
+        bound |= uint64_t{1} << slot;
+    }
+    for (uint32_t stage = 0; stage < kGraphicsStages; ++stage)
+        SetTableEntry(device, Stage(stage), kFirstUavIndex + slot, surface);
+}
+
+void BindUavs(Device& device, const UavRange& uavs) {
+    if (uavs.begin == uavs.end) return;
+    for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot) BindUav(device, slot, uavs.At(slot));
+    device.marks.driverConstantsDirty |= MaskOf(Stage::Pixel);  // it may have a table of them
+}
+
+// --- samples ---------------------------------------------------------------------------------------------------------
+
+const Resource* ShapeOf(const Targets& targets, const DepthStencilView* depth) {
+    for (const RenderTargetView* target : targets)
+        if (target) return target->cachedResource;
+    return depth ? depth->cachedResource : nullptr;
+}
+
+// The positions are there for every count at once, so they stay until another pattern is wanted.
+void SetSamples(Device& device, const Resource* shape) {
+    BoundOutputs& outputs = device.bindings.outputs;
+    const uint32_t samples = shape ? shape->desc.sampleCount : 1;
+    const bool isCentre = shape && shape->desc.samplePattern == ::SamplePattern::Centre;
+    CommandStream& stream = device.commands.stream;
+    stream.Write(MultisampleState{samples});
+
+    const BoundOutputs::Pattern wanted{device.commands.batchFence, isCentre};
+    if (std::max(samples, device.facts.forcedSamples.Get()) > 1 && outputs.pattern != wanted) {
+        stream.Write(isCentre ? kCentrePositions : kStandardPositions);
+        outputs.pattern = wanted;
+    }
+    if (std::exchange(outputs.samples, samples) != samples) device.marks.stateDirty |= MaskOf(StateGroup::PsShader);
+}
+
+// --- all together ----------------------------------------------------------------------------------------------------
+
+void SetModes(Device& device, const Targets& targets) {
+    if (targets[0]) SetSliceHashing(device, TileMode{targets[0]->surfaceState.Get<surface::kTileMode>()});
+    const auto isShown = [](const RenderTargetView* view) {
+        return view && ResourceFrom(view->hResource)->desc.isPrimary;
+    };
+    if (std::ranges::any_of(targets, isShown)) WaitForFlip(device);
+    if constexpr (kFamily == Family::Kin9) device.commands.stream.Write(DrawingRectangle{});
+}
+
+void SetOutputs(Device& device, const Targets& targets, DepthStencilView* depth, const UavRange& uavs) {
+    for (const RenderTargetView* target : targets) PrepareToWrite(device, target);
+    PrepareToWrite(device, depth);
+    for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot) PrepareToWrite(device, uavs.At(slot));
+    if (!CanBind(device, StateGroup::Outputs, kNeed)) return;
+
+    SetModes(device, targets);
+    BindTargets(device, targets);
+    BindDepthStencil(device, depth);
+    BindUavs(device, uavs);
+    SetSamples(device, ShapeOf(targets, depth));
+    device.marks.Sent(StateGroup::Outputs);
+}
+
+}  // namespace
+
+// What is to be unbound needs no count: slots without a target are empty.
+void DDI_CALL SetRenderTargets(D3D10DDI_HDEVICE hDevice, const D3D10DDI_HRENDERTARGETVIEW* phRTVs, UINT numRTVs, UINT,
+                               D3D10DDI_HDEPTHSTENCILVIEW hDSV, const D3D11DDI_HUNORDEREDACCESSVIEW* phUAVs,
+                               const UINT* pUAVInitialCounts, UINT uavIndex, UINT numUAVs, UINT firstUAVToSet,
+                               UINT numUAVsUpdated) {
+    Device& device = DeviceFrom(hDevice);
+    const UavRange uavs =
+        RangeOf(WithinSlots(uavIndex, numUAVs, phUAVs, kUavSlots), uavIndex, firstUAVToSet, numUAVsUpdated);
+    SetHiddenCounters(device, uavs, pUAVInitialCounts);
+    if (IsLeftToDraw(device, StateGroup::Outputs)) return;
+
+    Targets targets{};
+    std::ranges::transform(WithinSlots(0, numRTVs, phRTVs, kTargetSlots), targets.begin(),
+                           [](auto handle) { return Living<RenderTargetView>(handle); });
+    SetOutputs(device, targets, Living<DepthStencilView>(hDSV), uavs);
+}
+
+}  // namespace CORE

@@ -1,0 +1,71 @@
+// How shaders sample textures. A stage has one table of samplers, which is always written whole.
+#include "driver/common/round_up.h"
+#include "driver/core/bindings/set_functions.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/state/state_objects.h"
+
+namespace CORE {
+namespace {
+
+constexpr uint32_t kSamplersInGroup = 4;  // tables grow in these
+constexpr uint32_t kTableAlignment = 32;
+constexpr uint32_t kBorderAlignment = 64;
+constexpr SpaceNeed kNeed{
+    .commands = SizeOf<SamplerStatePointers>,
+    .dynamic = kTableAlignment + kSamplerSlots * (sizeof(SamplerRecord::Ready) + 2 * kBorderAlignment)};
+
+SamplerSlot SlotWith(const SamplerState* sampler) {
+    if (!sampler) return {};
+    return {sampler->record, sampler->borderColor, sampler->usesBorder, true};
+}
+
+// Up to the highest in use: a call that sets one slot keeps the others.
+std::span<const SamplerSlot> TableOf(const StageBindings& bindings) {
+    const auto last = std::ranges::find_if(bindings.samplers.rbegin(), bindings.samplers.rend(), &SamplerSlot::isBound);
+    const auto count = static_cast<uint32_t>(bindings.samplers.rend() - last);
+    return {bindings.samplers.data(), RoundUp(std::max(count, 1u), kSamplersInGroup)};
+}
+
+// The border colour lies in the same heap.
+SamplerRecord::Ready RecordFor(StateHeap& heap, const SamplerSlot& sampler) {
+    SamplerRecord::Ready record = sampler.record;
+    if (!sampler.usesBorder) return record;
+    const HeapSpace border = heap.Take(sizeof sampler.borderColor, kBorderAlignment);
+    StoreDwords(reinterpret_cast<uint32_t*>(border.cpu), std::bit_cast<std::array<uint32_t, 4>>(sampler.borderColor));
+    SamplerRecord::SetBorderColor(record, border.offset);
+    return record;
+}
+
+uint32_t WriteTable(StateHeap& heap, std::span<const SamplerSlot> samplers) {
+    const auto bytes = static_cast<uint32_t>(samplers.size() * sizeof(SamplerRecord::Ready));
+    const HeapSpace table = heap.Take(bytes, kTableAlignment);
+    auto* next = reinterpret_cast<uint32_t*>(table.cpu);
+    for (const SamplerSlot& sampler : samplers) {
+        const SamplerRecord::Ready record = RecordFor(heap, sampler);
+        StoreDwords(std::exchange(next, next + record.size()), record);
+    }
+    return table.offset;
+}
+
+void SetSamplers(D3D10DDI_HDEVICE hDevice, Stage stage, uint32_t firstSlot,
+                 std::span<const D3D10DDI_HSAMPLER> samplers) {
+    Device& device = DeviceFrom(hDevice);
+    StageBindings& bindings = device.bindings.At(stage);
+    for (uint32_t i = 0; i < samplers.size(); ++i)
+        bindings.samplers[firstSlot + i] = SlotWith(SamplerFrom(samplers[i]));
+    if (Failed(BeginGraphicsCall(device, kNeed))) return;
+    const uint32_t table = WriteTable(device.commands.dynamicHeap, TableOf(bindings));
+    device.commands.stream.Write(SamplerStatePointers{stage, table});
+    device.marks.Sent(TraitsOf(stage).samplers);
+}
+
+}  // namespace
+
+#define SET_SAMPLERS(prefix, stage)                                                                       \
+    void DDI_CALL prefix##SetSamplers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,               \
+                                      const D3D10DDI_HSAMPLER* phSamplers) {                              \
+        SetSamplers(hDevice, stage, startSlot, WithinSlots(startSlot, count, phSamplers, kSamplerSlots)); \
+    }
+GRAPHICS_STAGES(SET_SAMPLERS)
+
+}  // namespace CORE

@@ -1,0 +1,50 @@
+// What the set functions of this folder share. A set function for a range of slots binds at once: room, surface states,
+// table entries. It has nothing to do while the next draw has all slots of its group sent anyway.
+#pragma once
+
+#include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/graphics_call.h"
+#include "driver/core/stage_traits.h"
+
+#include <algorithm>
+#include <span>
+
+namespace CORE {
+
+// Whether the work can be left to the next draw. While compute work is recorded it always is, so that the recording
+// goes on.
+inline bool IsLeftToDraw(Device& device, StateGroup group) {
+    StateMarks& marks = device.marks;
+    if (marks.refreshActive) return false;
+    if (device.recorder && device.recorder->IsRecording()) marks.stateDirty |= AllOf(group);
+    return marks.stateDirty & AllOf(group);
+}
+
+// Room for what follows. Without any, the next draw tries again. Making room, and getting resources ready before, may
+// lose what was sent, and then the draw has it all sent.
+inline bool CanBind(Device& device, StateGroup group, const SpaceNeed& need) {
+    if (Failed(BeginGraphicsCall(device, need))) device.marks.stateDirty |= AllOf(group);
+    return !IsLeftToDraw(device, group);
+}
+
+// For surfaces that are read, and what their reading has to wait for.
+inline SpaceNeed SurfacesNeed(size_t surfaces) {
+    return {.commands = 2 * kBarrierBytes, .surfaces = static_cast<uint32_t>((surfaces + 1) * sizeof(SurfaceState))};
+}
+
+// The slots of a call that exist.
+template <class Value>
+std::span<const Value> WithinSlots(uint32_t first, uint32_t count, const Value* values, uint32_t slots) {
+    if (!values || first >= slots) return {};
+    return {values, std::min(count, slots - first)};
+}
+
+// Entry points are the same for all graphics stages.
+#define GRAPHICS_STAGES(ENTRY) \
+    ENTRY(Ps, Stage::Pixel)    \
+    ENTRY(Vs, Stage::Vertex)   \
+    ENTRY(Gs, Stage::Geometry) \
+    ENTRY(Hs, Stage::Hull)     \
+    ENTRY(Ds, Stage::Domain)
+
+}  // namespace CORE

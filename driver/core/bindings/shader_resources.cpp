@@ -1,0 +1,78 @@
+// Textures and buffers that shaders read through views.
+#include "driver/core/bindings/set_functions.h"
+#include "driver/core/bindings/surface_states.h"
+#include "driver/core/device/entry_points.h"
+
+namespace CORE {
+namespace {
+
+using Views = std::span<const D3D10DDI_HSHADERRESOURCEVIEW>;
+
+// What is owed to the resources may be drawn, so it comes before anything is bound.
+void PrepareToRead(Device& device, Views views, StateGroup group) {
+    for (const auto handle : views) {
+        auto* const view = ViewFrom<ShaderResourceView>(handle);
+        Resource* const resource = view ? ResourceFrom(view->hResource) : nullptr;
+        if (!resource) continue;
+        PrepareResourceForUse(device, *resource);
+        resource->boundMask |= AllOf(group);
+    }
+}
+
+uint32_t PutSurfaceState(Device& device, ShaderResourceView& view) {
+    const SurfaceState& state = RelocateView(device, view, false);
+    FlushWrites(device, *view.memory);
+    return AllocSurfaceState(device, state);
+}
+
+void SetShaderResources(D3D10DDI_HDEVICE hDevice, Stage stage, uint32_t firstSlot, Views views) {
+    Device& device = DeviceFrom(hDevice);
+    const StateGroup group = TraitsOf(stage).resources;
+    auto& changed = device.bindings.At(stage).changedResources;
+    for (uint32_t slot = firstSlot; slot < firstSlot + views.size(); ++slot) changed[slot / 32] |= 1u << slot % 32;
+    if (IsLeftToDraw(device, group)) return;
+
+    PrepareToRead(device, views, group);
+    if (!CanBind(device, group, SurfacesNeed(views.size()))) return;
+    for (uint32_t i = 0; i < views.size(); ++i) {
+        auto* const view = ViewFrom<ShaderResourceView>(views[i]);
+        SetTableEntry(device, stage, kFirstResourceIndex + firstSlot + i, view ? PutSurfaceState(device, *view) : 0);
+    }
+    device.marks.Sent(group);
+}
+
+}  // namespace
+
+#define SET_SHADER_RESOURCES(prefix, stage)                                                                    \
+    void DDI_CALL prefix##SetShaderResources(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,             \
+                                             const D3D10DDI_HSHADERRESOURCEVIEW* phViews) {                    \
+        SetShaderResources(hDevice, stage, startSlot, WithinSlots(startSlot, count, phViews, kResourceSlots)); \
+    }
+GRAPHICS_STAGES(SET_SHADER_RESOURCES)
+
+// --- read after write ------------------------------------------------------------------------------------------------
+
+namespace {
+
+void EndWrites(Device& device, D3D10DDI_HRESOURCE hResource) {
+    Resource* const resource = ResourceFrom(hResource);
+    if (!resource) return;
+    PrepareResourceForUse(device, *resource);
+    for (GpuAllocation& memory : resource->Allocations()) {
+        if (Failed(EnsureSpace(device, {.commands = 2 * kBarrierBytes}))) return;
+        FlushWrites(device, memory);
+    }
+}
+
+}  // namespace
+
+void DDI_CALL ResourceReadAfterWriteHazard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
+    RecordOrRun<EndWrites>(DeviceFrom(hDevice), hResource);
+}
+
+void DDI_CALL ShaderResourceViewReadAfterWriteHazard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADERRESOURCEVIEW,
+                                                     D3D10DDI_HRESOURCE hResource) {
+    RecordOrRun<EndWrites>(DeviceFrom(hDevice), hResource);
+}
+
+}  // namespace CORE
