@@ -10,6 +10,7 @@
 #include <array>
 #include <cstring>
 #include <string>
+#include <vector>
 
 namespace host {
 
@@ -48,6 +49,21 @@ struct TableEdits {
     std::array<Table, 5> tables{};  // in the order of the edit commands' codes
 };
 
+// Where stream output goes. Without an address there is none.
+struct OutputBuffer {
+    uint64_t address = 0;
+    uint64_t size = 0;
+    uint32_t offset = 0;  // of what is written next
+    uint64_t record = 0;  // that holds the offset as well
+};
+
+// Constants that a stage's next draw gathers into the pool.
+struct ConstantGathering {
+    std::vector<uint16_t> entries;  // vectors of constant buffers
+    uint32_t poolOffset = 0;
+    bool isDue = false;
+};
+
 struct Instancing {
     bool perInstance = false;
     uint32_t step = 0;
@@ -80,6 +96,13 @@ struct GpuContext {
     std::array<VertexElement, kVertexElements> vertexElements{};
     std::array<Instancing, kVertexElements> instancing{};
     uint32_t vertexElementCount = 0;
+    bool countsInput = false;
+
+    std::array<OutputBuffer, 4> outputBuffers{};
+    std::vector<uint32_t> outputDeclarations;  // the whole command
+
+    uint64_t gatherPool = 0;                        // 0: switched off
+    std::array<ConstantGathering, 5> gatherings{};  // in the order of their commands' codes
 
     // State commands stay as they were written, until the next one of their kind.
     void Remember(CommandDwords command);

@@ -30,8 +30,12 @@ void EditBindingTable(GpuContext&, CommandDwords);
 void SetVertexBuffers(GpuContext&, CommandDwords);
 void SetVertexElements(GpuContext&, CommandDwords);
 void SetInstancing(GpuContext&, CommandDwords);
-void CheckIndexBuffer(GpuContext&, CommandDwords);
-void CheckStreamOutput(GpuContext&, CommandDwords);
+void SetIndexBuffer(GpuContext&, CommandDwords);
+void SetInputStatistics(GpuContext&, CommandDwords);
+void SetOutputBuffer(GpuContext&, CommandDwords);
+void SetOutputDeclarations(GpuContext&, CommandDwords);
+void SetGatherPool(GpuContext&, CommandDwords);
+void SetConstantGathering(GpuContext&, CommandDwords);
 
 // Work.
 void OperateOnDepth(GpuContext&, CommandDwords);

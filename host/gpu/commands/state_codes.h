@@ -10,6 +10,8 @@ inline constexpr uint16_t kClearParams = 0x7804;
 inline constexpr uint16_t kDepthBuffer = 0x7805;
 inline constexpr uint16_t kStencilBuffer = 0x7806;
 inline constexpr uint16_t kHierDepthBuffer = 0x7807;
+inline constexpr uint16_t kIndexBuffer = 0x780A;
+inline constexpr uint16_t kVertexFetch = 0x780C;
 inline constexpr uint16_t kMultisample = 0x780D;
 inline constexpr uint16_t kColorCalc = 0x780E;
 inline constexpr uint16_t kScissor = 0x780F;
@@ -36,6 +38,7 @@ inline constexpr uint16_t kSamplersHs = 0x782C;
 inline constexpr uint16_t kSamplersDs = 0x782D;
 inline constexpr uint16_t kSamplersGs = 0x782E;
 inline constexpr uint16_t kSamplersPs = 0x782F;
+inline constexpr uint16_t kGatherVs = 0x7834;
 inline constexpr uint16_t kTableEditVs = 0x7843;
 inline constexpr uint16_t kTableEditPs = 0x7847;
 inline constexpr uint16_t kSystemValues = 0x784A;
@@ -43,6 +46,9 @@ inline constexpr uint16_t kTopology = 0x784B;
 inline constexpr uint16_t kDepthStencil = 0x784E;
 inline constexpr uint16_t kPsExtra = 0x784F;
 inline constexpr uint16_t kRaster = 0x7850;
+inline constexpr uint16_t kSwizzle = 0x7851;
+inline constexpr uint16_t kComponentPacking = 0x7855;
 inline constexpr uint16_t kDrawingRectangle = 0x7900;
+inline constexpr uint16_t kSamplePattern = 0x791C;
 
 }  // namespace host::code

@@ -114,14 +114,52 @@ void SetInstancing(GpuContext& gpu, CommandDwords command) {
     gpu.instancing[element] = {Bits(command[1], 8, 8) != 0, command[2]};
 }
 
-void CheckIndexBuffer(GpuContext& gpu, CommandDwords command) {
+void SetIndexBuffer(GpuContext& gpu, CommandDwords command) {
     if (command[4]) gpu.At(AddressIn(command, 2), command[4], 2);
+    gpu.Remember(command);
 }
 
-void CheckStreamOutput(GpuContext& gpu, CommandDwords command) {
-    const bool enabled = Bits(command[1], 31, 31), hasRecord = Bits(command[1], 20, 20);
-    if (enabled) gpu.At(AddressIn(command, 2), (command[4] + uint64_t{1}) * 4, 2);
-    if (enabled && hasRecord) gpu.At(AddressIn(command, 5), 4, 5);
+void SetInputStatistics(GpuContext& gpu, CommandDwords command) {
+    gpu.countsInput = command[0] & 1;
+}
+
+void SetOutputBuffer(GpuContext& gpu, CommandDwords command) {
+    constexpr uint32_t kAppend = ~0u;
+    const bool isEnabled = Bits(command[1], 31, 31), hasRecord = Bits(command[1], 20, 20);
+    OutputBuffer& buffer = gpu.outputBuffers[Bits(command[1], 30, 29)];
+    buffer = {};
+    if (!isEnabled) return;
+    buffer.address = AddressIn(command, 2);
+    buffer.size = (command[4] + uint64_t{1}) * 4;
+    gpu.At(buffer.address, buffer.size, 2);
+    buffer.record = hasRecord ? AddressIn(command, 5) : 0;
+    if (hasRecord) gpu.At(buffer.record, 4, 5);
+    if (command[7] == kAppend && !hasRecord)
+        throw Refusal{"an output buffer appends behind an offset that it doesn't have", 7};
+    buffer.offset = command[7] == kAppend ? gpu.Load<uint32_t>(buffer.record, 5) : command[7];
+}
+
+void SetOutputDeclarations(GpuContext& gpu, CommandDwords command) {
+    gpu.outputDeclarations.assign(command.begin(), command.end());
+}
+
+void SetGatherPool(GpuContext& gpu, CommandDwords command) {
+    const bool isEnabled = Bits(command[1], 11, 11);
+    gpu.gatherPool = isEnabled ? AddressIn(command, 1, 12) : 0;
+    if (isEnabled) gpu.At(gpu.gatherPool, command[3] & ~0xFFFu, 1);
+}
+
+// The short form takes the entries of the last long one to another place.
+void SetConstantGathering(GpuContext& gpu, CommandDwords command) {
+    ConstantGathering& gathering = gpu.gatherings[CodeOf(command) - code::kGatherVs];
+    const bool isShort = Bits(command[2], 3, 3);
+    gathering.isDue = command[1] != 0;
+    gathering.poolOffset = command[2] & 0x7FFFC0;
+    if (isShort) return;
+    gathering.entries.clear();
+    for (const uint32_t pair : command.subspan(3))
+        gathering.entries.insert(gathering.entries.end(),
+                                 {static_cast<uint16_t>(pair), static_cast<uint16_t>(pair >> 16)});
 }
 
 }  // namespace host

@@ -1,4 +1,4 @@
-// How much a primitive command draws.
+// What a primitive command draws.
 #pragma once
 
 #include <cstdint>
@@ -7,6 +7,8 @@ namespace host {
 
 struct DrawCounts {
     uint32_t vertices, start, instances, startInstance;
+    bool indexed = false;
+    int32_t baseVertex = 0;
 };
 
 }  // namespace host

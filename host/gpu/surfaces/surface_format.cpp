@@ -1,5 +1,8 @@
 #include "host/gpu/surfaces/surface_format.h"
 
+#include "host/gpu/surfaces/small_float.h"
+#include "host/gpu/surfaces/srgb.h"
+
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -73,31 +76,6 @@ double Clamp(float value, double lowest, double highest) {
     return std::isnan(value) ? 0 : std::clamp<double>(value, lowest, highest);
 }
 
-// A float of 5 exponent bits, rounded towards zero; only the one of 16 bits has a sign.
-uint32_t ToSmallFloat(float value, uint32_t bits) {
-    const bool isSigned = bits == 16;
-    const uint32_t mantissaBits = bits - 5 - isSigned;
-    const uint32_t infinity = 0x1Fu << mantissaBits;
-    if (std::isnan(value)) return (isSigned ? 0x8000 : 0) | infinity | 1u << (mantissaBits - 1);
-    if (std::signbit(value) && !isSigned) return 0;
-
-    const uint32_t sign = std::signbit(value) ? 0x8000 : 0;
-    if (std::isinf(value)) return sign | infinity;
-    const uint32_t source = std::bit_cast<uint32_t>(value);
-    const int exponent = static_cast<int>(source >> 23 & 0xFF) - 127 + 15;
-    const uint32_t mantissa = source & 0x7FFFFF;
-    const uint32_t dropped = 23 - mantissaBits;
-    if (exponent > 30) return sign | (infinity - 1);
-    if (exponent > 0) return sign | static_cast<uint32_t>(exponent) << mantissaBits | mantissa >> dropped;
-    const uint32_t shift = dropped + 1 - exponent;  // the hidden bit becomes visible
-    return sign | (shift < 24 ? (mantissa | 0x800000) >> shift : 0);
-}
-
-double ToSrgb(double linear) {
-    if (linear < 0.0031308) return linear * 12.92;
-    return linear < 1 ? 1.055 * std::pow(linear, 1 / 2.4) - 0.055 : 1;
-}
-
 uint32_t EncodeComponent(Encoding encoding, char channel, uint32_t bits, uint32_t value) {
     const auto number = std::bit_cast<float>(value);
     const auto integer = static_cast<int32_t>(value);
@@ -137,23 +115,6 @@ uint32_t EncodeSharedExponent(const Color& color) {
 }
 
 // --- decoding --------------------------------------------------------------------------------------------------------
-
-// Of 5 exponent bits; only the one of 16 bits has a sign.
-float FromSmallFloat(uint32_t value, uint32_t bits) {
-    const uint32_t mantissaBits = bits == 16 ? 10 : bits - 5;
-    const uint32_t mantissa = value & ((1u << mantissaBits) - 1), exponent = value >> mantissaBits & 0x1F;
-    const uint32_t sign = bits == 16 ? value >> 15 << 31 : 0;
-    if (exponent == 0) {
-        const float number = std::ldexp(static_cast<float>(mantissa), -14 - static_cast<int>(mantissaBits));
-        return sign ? -number : number;
-    }
-    const uint32_t wideExponent = exponent == 0x1F ? 0xFF : exponent + 127 - 15;
-    return std::bit_cast<float>(sign | wideExponent << 23 | mantissa << (23 - mantissaBits));
-}
-
-double FromSrgb(double encoded) {
-    return encoded <= 0.04045 ? encoded / 12.92 : std::pow((encoded + 0.055) / 1.055, 2.4);
-}
 
 uint32_t DecodeComponent(Encoding encoding, char channel, uint32_t bits, uint32_t value) {
     const auto number = [](double decoded) { return std::bit_cast<uint32_t>(static_cast<float>(decoded)); };

@@ -275,7 +275,7 @@ TEST_F(ClearTest, RefusesWhatWouldSpoilThePass) {
     }
 }
 
-TEST_F(ClearTest, PredicateAndApplicationKernelsLeaveThePixelsAlone) {
+TEST_F(ClearTest, ThePredicateLeavesThePixelsAlone) {
     Gpu gpu(Family::Kin9, memory);
     Dwords commands = Pass(Family::Kin9, {}, {{0, 0, 8, 8}}, {F(1), F(1), F(1), F(1)});
     commands[commands.size() - 7] |= 0x100;
@@ -283,11 +283,6 @@ TEST_F(ClearTest, PredicateAndApplicationKernelsLeaveThePixelsAlone) {
     EXPECT_TRUE(Written().empty());
 
     gpu.SetRegister(0x2418, 1);
-    memory.Put(TestMemory::kData + kKernel, {0x00600001});
-    ExpectRuns(gpu, commands);
-    EXPECT_TRUE(Written().empty());
-
-    memory.Put(TestMemory::kData + kKernel, {0x4B000001});
     ExpectRuns(gpu, commands);
     EXPECT_EQ(Written().size(), 8 * 8 * 4u);
 }

@@ -1,0 +1,24 @@
+// An application's kernel, copied out of GPU memory and checked once a draw.
+#pragma once
+
+#include "host/gpu/context.h"
+#include "host/shader_code/instructions.h"
+
+#include <vector>
+
+namespace host {
+
+struct Kernel {
+    isa::KernelHeader header;
+    std::vector<isa::Instruction> code;
+    std::vector<isa::Literal> literals;
+    std::vector<isa::Phase> phases;
+};
+
+// Refuses memory that holds none, or one of another stage.
+Kernel LoadKernel(const GpuContext& gpu, uint64_t address, isa::Stage stage);
+
+// Whether a kernel of an application begins there: internal passes have others.
+bool IsApplicationKernel(const GpuContext& gpu, uint64_t address);
+
+}  // namespace host
