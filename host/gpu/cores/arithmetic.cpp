@@ -316,15 +316,14 @@ uint32_t DotComponents(Op op) {
     return op == Op::Dot2 ? 2 : op == Op::Dot3 ? 3 : op == Op::Dot4 ? 4 : 0;
 }
 
-void CalculateDot(const SourceLanes& from, uint32_t count, uint32_t components, LaneRegister& to) {
+void CalculateDot(const SourceLanes& from, uint32_t count, LaneRegister& to) {
     Lanes sum;
     for (uint32_t lane = 0; lane < kLanes; ++lane) {
         float total = from[0][0]->Number(lane) * from[1][0]->Number(lane);
         for (uint32_t i = 1; i < count; ++i) total += from[0][i]->Number(lane) * from[1][i]->Number(lane);
         sum.Set(lane, total);
     }
-    for (uint32_t i = 0; i < 4; ++i)
-        if (components >> i & 1) to[i] = sum;
+    to.components.fill(sum);
 }
 
 // --- doubles ---------------------------------------------------------------------------------------------------------
@@ -442,7 +441,7 @@ bool Calculate(const isa::Instruction& instruction, const SourceLanes& from, uin
     const auto [op, type] = std::pair(instruction.op, instruction.type);
     if (op > Op::ToHalf) return false;
     if (const uint32_t count = DotComponents(op)) {
-        CalculateDot(from, count, components, to[0]);
+        CalculateDot(from, count, to[0]);
         return true;
     }
     if (op == Op::FromDouble) {
