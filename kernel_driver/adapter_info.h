@@ -168,6 +168,8 @@ inline constexpr AdapterBit kReducesBlending{kFreeFlags, 22};    // pixel shader
 inline constexpr AdapterBit kIndependentAlphaOnDemand{kFreeFlags, 23};  // only where alpha blends differently
 inline constexpr AdapterBit kNoClampBeforeFloatBlend{kFreeFlags, 24};   // into R11G11B10_FLOAT
 inline constexpr AdapterBit kRoundsUOfMirrorsOnly{kFreeFlags, 25};      // texture addresses
+inline constexpr AdapterBit kTwoCompileClasses{kFreeFlags, 26};  // shaders wait in order, whatever their priority
+inline constexpr AdapterBit kLinksPipelines{kFreeFlags, 27};     // their stages are compiled once more, together
 
 inline constexpr AdapterField<uint32_t> kSliceLayout{4496};
 inline constexpr AdapterField<uint32_t> kUnitsPerSlice{4500};

@@ -11,6 +11,7 @@
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/shaders/compiler/compile_priorities.h"
 
 namespace CORE {
 namespace {
@@ -121,6 +122,7 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
     if (device.removed) return S_OK;
     if (flags == FlushFlags::UnlessEmpty && IsEmpty(commands)) return S_OK;
 
+    RollCompilePriorities(device);
     EmitEndOfBatch(device);
     HRESULT hr = Submit(device);
     SettleModes(device, Succeeded(hr));

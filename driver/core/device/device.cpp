@@ -7,6 +7,7 @@
 #include "driver/core/device/function_tables.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
+#include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/shadercache/shader_cache.h"
 #include "kernel_driver/escapes.h"
 #include "platform/loaded_modules.h"
@@ -84,7 +85,7 @@ HRESULT Open(Device& device) {
     } else {
         OpenShaderCache(device);
     }
-    return S_OK;
+    return OpenShaderCompiler(device);
 }
 
 }  // namespace

@@ -26,6 +26,7 @@ namespace CORE {
 
 class CallRecorder;
 class ToolLink;
+struct ShaderCompiler;
 struct UploadBuffer;
 
 // What the adapter decides once for the device's life.
@@ -98,6 +99,7 @@ struct Device {
     VideoLink video;                                 // from the first request for video functions on
     std::unique_ptr<ToolLink> tool;                  // while an instrumentation tool is attached
     std::unique_ptr<ShaderCacheHandle> shaderCache;  // empty then, since the tool wants to see each shader compiled
+    std::unique_ptr<ShaderCompiler> compiler;        // and the threads that use it
 
     bool predicationEnabled = false;                    // draws and dispatches obey the application's predicate
     std::array<uint8_t, 3> displaysWithoutFastClear{};  // Kin9: those that can't show a surface before its resolve

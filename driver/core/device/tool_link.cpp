@@ -28,6 +28,12 @@ ToolLink::Mark ToolLink::EndOfBatch() {
     return {buffer, offset};
 }
 
+TrazoKernelAnswer ToolLink::KernelBuilt(const TrazoKernelRecord& record) {
+    TrazoKernelAnswer answer{};
+    if (tool_.kernelBuilt) tool_.kernelBuilt(static_cast<InstrumentedDevice*>(this), &record, &answer);
+    return answer;
+}
+
 TrazoBuffer ToolLink::AllocateBuffer(uint32_t size) try {
     GpuAllocation buffer;
     if (Failed(CreateInternalAllocation(device_, AllocationKind::DataBlob, size, buffer)) || !buffer) return nullptr;

@@ -23,6 +23,9 @@ public:
     };
     Mark EndOfBatch();
 
+    // Empty: the kernel stays as it is.
+    TrazoKernelAnswer KernelBuilt(const TrazoKernelRecord& record);
+
     TrazoBuffer AllocateBuffer(uint32_t size) override;
     void FreeBuffer(TrazoBuffer buffer) override;
     void* MapBuffer(TrazoBuffer buffer) override;

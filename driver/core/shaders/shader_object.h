@@ -1,14 +1,11 @@
 // Shaders as the driver keeps them: what the runtime gave, and the programs that were made of it.
 #pragma once
 
-#include "companions/shader_compiler.h"
 #include "driver/core/device/handles.h"
-#include "driver/core/hardware/records/surface_state.h"
-#include "driver/core/memory/gpu_allocation.h"
-#include "driver/core/shaders/compile_job.h"
-#include "driver/core/shaders/stages/stage_commands.h"
+#include "driver/core/shaders/compiler/compile_job.h"
+#include "driver/core/shaders/placed_program.h"
+#include "driver/core/shaders/shader_source.h"
 #include "driver/core/stage.h"
-#include "driver/shadercache/keys.h"
 
 #include <memory>
 #include <optional>
@@ -17,63 +14,60 @@
 namespace CORE {
 
 struct ShaderObject;
-struct ShaderSourceCopy;
 struct StreamOutputState;
-
-// Data of a program that its kernels read through the binding table. Without memory there is none.
-struct ProgramData {
-    GpuAllocation memory;
-    SurfaceState surface;  // lacks the address
-};
-
-// A program whose kernels lie in GPU memory, ready to be bound.
-struct PlacedProgram {
-    const CompiledProgram* compiled = nullptr;  // null: nothing to run
-    GpuAllocation* memory = nullptr;            // of the kernels; stages that were compiled together share it
-    std::array<uint32_t, 3> offsets{};          // of each kernel in there, multiples of 64
-    ProgramData immediateConstants;
-    ProgramData interfaceData;  // written when the shader is bound with class instances
-    StageCommands commands;
-    uint64_t toolValue = 0;  // by which an instrumentation tool knows the kernels that it has replaced
-
-    explicit operator bool() const { return compiled != nullptr; }
-
-    // The program of a stage that the caller knows.
-    template <class Program>
-    const Program& As() const {
-        return static_cast<const Program&>(*compiled);
-    }
-};
+struct WidthVariants;
 
 // The driver's copies of all that compile options point to.
-struct OwnedOptions {
-    CompileOptions options;
-    std::vector<KnownConstant> constants;
-    std::vector<BoundSampler> samplers;
-    std::vector<BoundView> views;
-
-    OwnedOptions() = default;
+class OwnedOptions {
+public:
     explicit OwnedOptions(const CompileOptions& other);
     OwnedOptions(const OwnedOptions&) = delete;
     OwnedOptions& operator=(const OwnedOptions&) = delete;
+
+    const CompileOptions& Get() const { return options_; }
+
+private:
+    std::vector<KnownConstant> constants_;
+    std::vector<BoundSampler> samplers_;
+    std::vector<BoundView> views_;
+    CompileOptions options_;
 };
 
 // A shader compiled with one set of options.
-struct ShaderVariant final : CompileJob {
-    ShaderVariant(ShaderObject& shader, const CompileOptions& options);
+class ShaderVariant final : public CompileJob {
+public:
+    enum class Role : bool { Further, First };
+
+    // A shader's first program tells the shader what it needs from then on.
+    ShaderVariant(ShaderObject& owner, const CompileOptions& options, Role role = Role::Further);
     ~ShaderVariant();
 
-    ShaderObject& shader;
-    const OwnedOptions options;
-    std::optional<ShaderCache::Key> key;  // of the cache; nothing: it isn't kept there
-    bool cacheKnowsUse = false;           // once a run is enough
+    const CompileOptions& Options() const { return options_.Get(); }
+    ShaderCache::Key Key() const { return key_.value_or(ShaderCache::Key()); }
+    bool IsThorough() const;  // of a job that is done: more effort would gain nothing
 
-    // Only for whoever has found the job done.
-    GpuAllocation kernels;
+    // Only for whoever has found the job done. It is empty when the shader has nothing to run.
     PlacedProgram program;
+
+    bool LookUp() override;
+
+    // Once a run is enough.
+    void TellCacheOfUse();
+    void EvictFromCache();
 
 private:
     HRESULT Compile(Device& device) override;
+    HRESULT CompileSource(Device& device);
+    void Store(Device& device);
+
+    ShaderObject& shader_;
+    const Role role_;
+    const OwnedOptions options_;
+    std::shared_ptr<const ShaderSourceCopy> source_;  // until it is compiled
+    std::optional<ShaderCache::Key> key_;             // nothing: the program isn't kept in the cache
+    bool cacheKnowsUse_ = false;
+    OwnedProgram compiled_;
+    GpuAllocation kernels_;
 };
 
 // What a variant is made for. Whatever is 0 leaves the program as it is, and all 0 is the shader's own program.
@@ -99,30 +93,40 @@ struct VariantSet {
     std::vector<Entry> entries;
     VariantKey currentKey;
     ShaderVariant* current = nullptr;  // null: the shader's own program
+    bool isPending = false;            // what was asked for last may be there at the next draw
 };
 
-// Memory of the threads that run a shader. It grows when a program that needs more is bound.
+// Memory of the threads that run a shader. Binding makes it, and lets it grow when a program needs more.
 struct ScratchMemory {
     GpuAllocation memory;
     uint32_t bytesPerThread = 0;
 };
 
 struct alignas(16) ShaderObject {
-    explicit ShaderObject(Stage stage);
+    ShaderObject(Device& owner, Stage itsStage, const ShaderSource& itsSource);
     ~ShaderObject();
 
+    Device& device;
     const Stage stage;
-    uint32_t versionToken = 0;
-    uint64_t codeHash = 0;  // by which the application profile layer knows the shader
+    const uint32_t versionToken;
+    const uint64_t codeHash;  // by which the application profile layer knows the shader
 
-    std::unique_ptr<ShaderSourceCopy> source;  // null once no other program will be made of it
-    ShaderVariant program;
-    std::unique_ptr<ShaderVariant> thorough;  // pixel: `program` was compiled in haste, and this takes its time
+    std::shared_ptr<const ShaderSourceCopy> source;  // null once no other program will be made of it
+    const std::vector<std::byte> debugInfo;          // while an instrumentation tool is attached
+    std::unique_ptr<ShaderVariant> program;
+    std::unique_ptr<ShaderVariant> better;  // takes the place of `program` when it is done
     VariantSet variants;
+    std::unique_ptr<WidthVariants> widths;  // once the self-tuning profiler has asked for it
     bool failureReported = false;
 
     ScratchMemory scratch;
     std::unique_ptr<StreamOutputState> streamOutput;  // null: none was declared
+
+    // On the thread that has compiled `program`, before the job is done.
+    void OnFirstProgram(const CompiledProgram* compiled);
+
+    // Unless it may be compiled once more.
+    void DropSource(const CompiledProgram* compiled);
 };
 
 inline ShaderObject* ShaderFrom(D3D10DDI_HSHADER handle) {

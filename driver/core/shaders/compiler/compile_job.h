@@ -20,26 +20,40 @@ public:
 
     State GetState() const { return state_.load(std::memory_order_acquire); }
     bool IsDone() const { return GetState() == State::Done; }
-    bool IsPending() const { return GetState() == State::Queued || GetState() == State::Running; }
+    bool IsPending() const {
+        const State state = GetState();
+        return state == State::Queued || state == State::Running;
+    }
+    HRESULT Result() const { return result_; }  // of a job that has ended
 
 protected:
-    ~CompileJob() = default;  // see CancelCompileJob
+    virtual ~CompileJob() = default;  // whoever derives from it begins the destructor with CancelCompileJob
 
 private:
     friend class CompileScheduler;
     friend void RunCompileJob(Device& device, CompileJob& job);
+    friend bool StartCompileJob(Device& device, CompileJob& job, uint32_t priority);
 
-    // Makes the result, on any thread. The job is Done when this succeeds, and nobody touches it before.
+    // Takes from the cache what would take long to make. The job still has to be run.
+    virtual bool LookUp() = 0;
+
+    // Makes what the job is for, on any thread. Nobody else touches that before the job is done.
     virtual HRESULT Compile(Device& device) = 0;
+    State Run(Device& device) noexcept;
 
     std::atomic<State> state_ = State::Idle;
+    HRESULT result_ = S_OK;
 };
 
 // Does an idle job at once, on this thread.
 void RunCompileJob(Device& device, CompileJob& job);
 
-// Gives an idle job to another thread, or does it at once where there is none. Larger priorities come first.
-void SubmitCompileJob(Device& device, CompileJob& job, uint32_t priority = 0);
+// Gives an idle job to another thread, or does it at once where there is none. Larger priorities come first. Says
+// whether another thread has it now.
+bool SubmitCompileJob(Device& device, CompileJob& job, uint32_t priority = 0);
+
+// The same for a job that the cache may save: with its help it is done at once.
+bool StartCompileJob(Device& device, CompileJob& job, uint32_t priority = 0);
 
 // For whoever needs the result now. A job that still waits for a thread is done on this one.
 void WaitForCompileJob(Device& device, CompileJob& job);

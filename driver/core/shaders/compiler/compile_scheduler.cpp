@@ -1,0 +1,116 @@
+#include "driver/core/shaders/compiler/compile_scheduler.h"
+
+#include "platform/clock.h"
+#include "platform/process.h"
+#include "platform/thread.h"
+
+#include <algorithm>
+#include <system_error>
+#include <utility>
+
+namespace CORE {
+
+CompileScheduler::CompileScheduler(Device& device, uint32_t threads, WorkQueue::Order order)
+    : device_(device), queue_(order), workers_(threads) {}
+
+CompileScheduler::~CompileScheduler() {
+    {
+        const std::scoped_lock lock(mutex_);
+        stopping_ = true;
+        while (CompileJob* job = queue_.Pop()) Finish(*job, CompileJob::State::Failed);
+    }
+    workCame_.notify_all();
+    for (Worker& worker : workers_) {
+        if (worker.thread.joinable()) worker.thread.join();
+    }
+}
+
+bool CompileScheduler::Submit(CompileJob& job, uint32_t priority) {
+    {
+        const std::scoped_lock lock(mutex_);
+        if (!HasFreeThread()) return false;
+        queue_.Push(job, priority);
+        job.state_ = CompileJob::State::Queued;
+    }
+    workCame_.notify_one();
+    return true;
+}
+
+// Starts one if all are busy and there may be more. Busy ones will do, too.
+bool CompileScheduler::HasFreeThread() {
+    using enum Worker::State;
+    const auto waiting = std::ranges::count(workers_, Waiting, &Worker::state);
+    if (queue_.Size() < static_cast<size_t>(waiting)) return true;
+
+    const auto isFree = [](const Worker& worker) { return worker.state == New || worker.state == Exited; };
+    const auto worker = std::ranges::find_if(workers_, isFree);
+    if (worker == workers_.end()) return true;
+    if (worker->thread.joinable()) worker->thread.join();  // it has ended, or is about to, without this lock
+    try {
+        worker->thread = std::thread([this, &self = *worker] { Work(self); });
+        worker->state = Running;
+    } catch (const std::system_error&) {
+        return !std::ranges::all_of(workers_, isFree);
+    }
+    return true;
+}
+
+void CompileScheduler::Work(Worker& worker) {
+    using platform::SetThreadPriority;
+    using platform::ThreadPriority;
+    const uint32_t self = platform::ThreadId();
+    SetThreadPriority(self, ThreadPriority::Background);
+
+    std::unique_lock lock(mutex_);
+    worker.threadId = self;
+    while (true) {
+        worker.state = Worker::State::Waiting;
+        platform::WaitUntil(workCame_, lock, platform::SteadyClock::now() + kPatience,
+                            [this] { return stopping_ || queue_.Size() > 0; });
+        worker.state = Worker::State::Running;
+        worker.job = queue_.Pop();
+        if (!worker.job) break;
+        worker.job->state_ = CompileJob::State::Running;
+
+        lock.unlock();
+        const CompileJob::State end = worker.job->Run(device_);
+        SetThreadPriority(self, ThreadPriority::Background);  // somebody may have been in a hurry
+        lock.lock();
+        Finish(*std::exchange(worker.job, nullptr), end);
+    }
+    worker.state = Worker::State::Exited;
+}
+
+void CompileScheduler::Finish(CompileJob& job, CompileJob::State state) {
+    job.state_ = state;
+    jobEnded_.notify_all();
+}
+
+void CompileScheduler::WaitWhileRunning(std::unique_lock<std::mutex>& lock, const CompileJob& job) {
+    jobEnded_.wait(lock, [&job] { return !job.IsPending(); });
+}
+
+void CompileScheduler::Wait(CompileJob& job) {
+    if (!job.IsPending()) return;
+    std::unique_lock lock(mutex_);
+    if (queue_.Remove(job)) {
+        job.state_ = CompileJob::State::Running;
+        lock.unlock();
+        const CompileJob::State end = job.Run(device_);
+        lock.lock();
+        Finish(job, end);
+        return;
+    }
+    const auto worker = std::ranges::find(workers_, &job, &Worker::job);
+    if (worker != workers_.end()) platform::SetThreadPriority(worker->threadId, platform::ThreadPriority::AboveNormal);
+    WaitWhileRunning(lock, job);
+}
+
+void CompileScheduler::Cancel(CompileJob& job) {
+    if (!job.IsPending()) return;
+    std::unique_lock lock(mutex_);
+    if (queue_.Remove(job)) Finish(job, CompileJob::State::Failed);
+    WaitWhileRunning(lock, job);
+}
+
+}  // namespace CORE

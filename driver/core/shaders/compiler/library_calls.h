@@ -1,0 +1,36 @@
+// Calls into the compiler library, and the blobs that it writes for the cache.
+#pragma once
+
+#include "companions/shader_compiler.h"
+#include "driver/core/family.h"
+#include "driver/shadercache/buffer.h"
+
+#include <new>
+#include <type_traits>
+
+namespace CORE {
+
+// The library may throw, which is a failure like any other.
+template <class... Parameters>
+bool Succeeds(bool(DDI_CALL* entry)(Parameters...), std::type_identity_t<Parameters>... arguments) {
+    try {
+        return entry(arguments...);
+    } catch (...) {
+        return false;
+    }
+}
+
+// What an entry writes that ends with (allocate, data, size). Empty when it fails.
+template <class... Parameters>
+ShaderCache::Buffer Serialize(bool(DDI_CALL* entry)(Parameters...), auto... arguments) {
+    constexpr PfnAllocateBlob allocate = [](uint32_t size)
+                                             DDI_CALL -> void* { return new (std::nothrow) std::byte[size]; };
+    void* data = nullptr;
+    uint32_t size = 0;
+    const bool succeeded = Succeeds(entry, arguments..., allocate, &data, &size);
+    ShaderCache::Buffer blob;
+    if (data) blob.Reset(size, data);
+    return succeeded ? blob : ShaderCache::Buffer();
+}
+
+}  // namespace CORE

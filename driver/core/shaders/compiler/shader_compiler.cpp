@@ -1,0 +1,76 @@
+#include "driver/core/shaders/compiler/shader_compiler.h"
+
+#include "driver/core/device/device.h"
+#include "driver/core/shaders/compiler/builtin_compiler.h"
+#include "driver/core/shaders/linked_pipelines.h"
+
+#include <algorithm>
+
+namespace CORE {
+namespace {
+
+// The kernel driver fills no more of its block than it is asked for. The byte behind that is for whoever wants a device
+// that compiles nothing.
+bool WantsBuiltinCompiler(const AdapterInfo& info) {
+    return info.bytes[AdapterInfo::kQueriedSize] != std::byte{0};
+}
+
+bool LoadLibrary(const Device& device, ShaderCompiler& compiler) {
+    const AdapterInfo& info = device.adapter.info;
+    platform::Module library = LoadCompanion(info, kShaderCompilerLibrary);
+    const auto open = library.Find<PfnOpenCompiler>(kOpenCompiler);
+    const OpenCompilerArguments arguments{.interfaceVersion = device.runtime.interfaceVersion,
+                                          .platform = info.Get(adapter_info::kPlatformRecord),
+                                          .tag = kCompilerTag,
+                                          .functions = &compiler.functions};
+    if (!open || !open(&arguments)) return false;
+    compiler.library = std::move(library);
+    return true;
+}
+
+}  // namespace
+
+uint32_t CompilePriorities::Next() {
+    const std::scoped_lock lock(mutex_);
+    return std::max(next_--, lowest_);
+}
+
+void CompilePriorities::Roll() {
+    const std::scoped_lock lock(mutex_);
+    const uint32_t given = UINT32_MAX - next_;
+    lowest_ -= std::min(lowest_, given);
+    next_ = UINT32_MAX;
+}
+
+ShaderCompiler::ShaderCompiler(Device& device) {
+    if (device.adapter.info.Has(adapter_info::kLinksPipelines)) {
+        pipelines = std::make_unique<LinkedPipelines>();
+        keepsSources = true;
+    }
+    if (device.traits.noExtraThreads) return;
+    const bool twoClasses = device.adapter.info.Has(adapter_info::kTwoCompileClasses);
+    scheduler.emplace(device, device.traits.workerThreadCount,
+                      twoClasses ? WorkQueue::Order::TwoClasses : WorkQueue::Order::ByPriority);
+}
+
+ShaderCompiler::~ShaderCompiler() {
+    pipelines.reset();
+    scheduler.reset();
+    if (context) functions.destroyContext(context);
+}
+
+HRESULT OpenShaderCompiler(Device& device) {
+    device.compiler = std::make_unique<ShaderCompiler>(device);
+    ShaderCompiler& compiler = *device.compiler;
+    if (WantsBuiltinCompiler(device.adapter.info))
+        compiler.functions = kBuiltinCompiler;
+    else if (!LoadLibrary(device, compiler))
+        return E_FAIL;
+    return compiler.functions.createContext(&compiler.context) ? S_OK : E_OUTOFMEMORY;
+}
+
+void RollCompilePriorities(Device& device) {
+    if (device.compiler) device.compiler->priorities.Roll();
+}
+
+}  // namespace CORE

@@ -1,0 +1,45 @@
+// A device's shader compiler: the library, the threads that use it, and what it keeps for all shaders.
+#pragma once
+
+#include "companions/shader_compiler.h"
+#include "driver/core/memory/gpu_allocation.h"
+#include "driver/core/shaders/compiler/compile_priorities.h"
+#include "driver/core/shaders/compiler/compile_scheduler.h"
+#include "driver/core/stage.h"
+#include "platform/module.h"
+
+#include <array>
+#include <memory>
+#include <optional>
+
+namespace CORE {
+
+class LinkedPipelines;
+
+// Code that the GPU runs by itself while it saves or examines threads, and the memory of that code.
+struct SystemRoutineMemory {
+    GpuAllocation code;
+    GpuAllocation savedThreads;
+    GpuAllocation data;
+};
+
+struct ShaderCompiler {
+    explicit ShaderCompiler(Device& device);
+    ~ShaderCompiler();
+
+    platform::Module library;       // none: the functions are the driver's own
+    platform::Module disassembler;  // from the first comment on
+    CompilerInterface functions{};
+    CompilerContext* context = nullptr;
+    SystemRoutineMemory systemRoutine;
+    CompilePriorities priorities;
+    bool keepsSources = false;                             // somebody will want other programs of any shader
+    std::array<std::atomic<bool>, kStages> hasCompiled{};  // a shader of the stage
+    std::unique_ptr<LinkedPipelines> pipelines;            // null: each stage is compiled by itself
+    std::optional<CompileScheduler> scheduler;             // nothing: the device may have no threads of its own
+};
+
+// Creation's share in this folder. Without a compiler there is no device.
+HRESULT OpenShaderCompiler(Device& device);
+
+}  // namespace CORE

@@ -1,0 +1,99 @@
+#include "driver/core/shaders/linked_pipelines.h"
+
+#include "driver/core/device/device.h"
+#include "driver/core/shaders/compiler/library_calls.h"
+#include "driver/core/shaders/compiler/shader_compiler.h"
+#include "driver/shadercache/shader_cache.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace CORE {
+namespace {
+
+// The key of a pipeline is that of its shaders' keys.
+ShaderCache::Key KeyOf(const LinkSources& sources) {
+    constexpr Stage kStageOf[kLinkedStages] = {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry,
+                                               Stage::Pixel};
+    std::array<ShaderCache::Hash256, kLinkedStages> keys{};
+    for (size_t i = 0; i < kLinkedStages; ++i) {
+        if (sources[i]) keys[i] = CacheKeyOf(kStageOf[i], *sources[i], {}).hash256;
+    }
+    return {keys.data(), sizeof keys};
+}
+
+}  // namespace
+
+LinkedPipeline::LinkedPipeline(Device& owner, const LinkedShaders& shaders) : device_(owner) {
+    for (size_t i = 0; i < kLinkedStages; ++i) {
+        if (!shaders[i]) continue;
+        sources_[i] = shaders[i]->source;
+        codeHashes_[i] = shaders[i]->codeHash;
+    }
+}
+
+LinkedPipeline::~LinkedPipeline() {
+    CancelCompileJob(device_, *this);
+    device_.compiler->functions.releaseLinked(&linked_);
+}
+
+LinkSources LinkedPipeline::Sources() const {
+    LinkSources sources{};
+    for (size_t i = 0; i < kLinkedStages; ++i) sources[i] = sources_[i] ? &sources_[i]->Get() : nullptr;
+    return sources;
+}
+
+bool LinkedPipeline::HasPrograms() const {
+    return std::ranges::any_of(linked_, [](const CompiledProgram* program) { return program != nullptr; });
+}
+
+bool LinkedPipeline::LookUp() {
+    if (!device_.shaderCache->IsCacheUsable()) return false;
+    key_ = KeyOf(Sources());
+    ShaderCache::Buffer blob;
+    if (!device_.shaderCache->FindShader(*key_, blob) || blob.GetSize() == 0) return false;
+    Succeeds(device_.compiler->functions.deserializeLinked, blob.GetData(), blob.GetSize(), &linked_);
+    if (!HasPrograms()) device_.shaderCache->MarkForEviction(*key_);
+    return HasPrograms();
+}
+
+HRESULT LinkedPipeline::Compile(Device& device) {
+    const ShaderCompiler& compiler = *device.compiler;
+    if (!HasPrograms()) {
+        const LinkSources sources = Sources();
+        const CompileOptions options;
+        if (!Succeeds(compiler.functions.link, compiler.context, &sources, &options, &linked_)) return E_OUTOFMEMORY;
+        ShaderCache::Buffer blob;
+        if (key_) blob = Serialize(compiler.functions.serializeLinked, &linked_);
+        if (blob.GetSize() > 0) device.shaderCache->StoreShader(*key_, std::move(blob));
+    }
+    std::vector<ProgramToPlace> places;
+    for (size_t i = 0; i < kLinkedStages; ++i) {
+        if (linked_[i] && linked_[i]->HasKernel()) places.push_back({*linked_[i], codeHashes_[i], programs[i]});
+    }
+    sources_ = {};
+    return places.empty() ? E_FAIL : PlacePrograms(device, places, kernels_);
+}
+
+// ---------------------------------------------------------------------------------------------------------------------
+
+LinkedPipeline* LinkedPipelines::Find(Device& device, const LinkedShaders& shaders) {
+    const auto found = pipelines_.find(shaders);
+    if (found != pipelines_.end()) return found->second->IsDone() ? found->second.get() : nullptr;
+    const auto canLink = [](const ShaderObject* shader) { return !shader || shader->source; };
+    if (pipelines_.size() == kMost || !std::ranges::all_of(shaders, canLink)) return nullptr;
+
+    auto pipeline = std::make_unique<LinkedPipeline>(device, shaders);
+    StartCompileJob(device, *pipeline);
+    LinkedPipeline& added = *pipelines_.emplace(shaders, std::move(pipeline)).first->second;
+    return added.IsDone() ? &added : nullptr;
+}
+
+void LinkedPipelines::Forget(const ShaderObject& shader) {
+    std::erase_if(pipelines_, [&shader](const auto& entry) {
+        return std::ranges::find(entry.first, &shader) != entry.first.end();
+    });
+}
+
+}  // namespace CORE

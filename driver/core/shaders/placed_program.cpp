@@ -1,0 +1,126 @@
+#include "driver/core/shaders/placed_program.h"
+
+#include "driver/common/copy.h"
+#include "driver/common/round_up.h"
+#include "driver/core/device/device.h"
+#include "driver/core/device/tool_link.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/shaders/stage_traits.h"
+
+#include <vector>
+
+namespace CORE {
+namespace {
+
+constexpr uint32_t kKernelAlignment = 64;
+
+// --- what a tool makes of kernels ------------------------------------------------------------------------------------
+
+// Kernels of the same shader are told apart by a number.
+constexpr uint32_t kFirstToolKind = 237;
+
+struct ToolView {
+    uint32_t lanes;
+    uint32_t kind;
+    const char* name;
+};
+
+ToolView DescribeForTool(Stage stage, const CompiledProgram& program, uint32_t kernel) {
+    constexpr const char* kPixelNames[] = {"Pixel Shader SIMD8", "Pixel Shader SIMD16", "Pixel Shader SIMD32"};
+    switch (stage) {
+        case Stage::Pixel:
+            return {8u << kernel, kFirstToolKind + kernel, kPixelNames[kernel]};
+        case Stage::Domain:
+            return {kernel ? 4u : 8u, kFirstToolKind + 1 - kernel, TraitsOf(stage).name};
+        case Stage::Compute:
+            return {8u << static_cast<const CompiledComputeProgram&>(program).width, kFirstToolKind,
+                    TraitsOf(stage).name};
+        default:
+            return {8, kFirstToolKind, TraitsOf(stage).name};
+    }
+}
+
+// A kernel on its way into memory.
+struct KernelCopy {
+    const void* code;
+    uint32_t size;
+    uint32_t offset;
+    std::vector<std::byte> toolCode;  // what a tool gave instead
+};
+
+void OfferToTool(ToolLink& tool, Stage stage, const ProgramToPlace& place, uint32_t index, KernelCopy& copy) {
+    const ToolView view = DescribeForTool(stage, place.compiled, index);
+    const auto& words = place.compiled.kernels[index].toolWords;
+    const TrazoKernelAnswer answer = tool.KernelBuilt({.stage = TraitsOf(stage).toolStage,
+                                                       .lanes = view.lanes,
+                                                       .code = copy.code,
+                                                       .size = copy.size,
+                                                       .kind = view.kind,
+                                                       .shaderHash = place.codeHash,
+                                                       .name = view.name,
+                                                       .compilerWords = {words[0], words[1], words[2]}});
+    if (!answer.code || answer.size == 0) return;
+    const auto* const bytes = static_cast<const std::byte*>(answer.code);
+    copy.toolCode.assign(bytes, bytes + answer.size);
+    copy.code = copy.toolCode.data();
+    copy.size = answer.size;
+    place.program.toolValue = answer.value;
+}
+
+// --- placement -------------------------------------------------------------------------------------------------------
+
+HRESULT UploadKernels(Device& device, std::span<const ProgramToPlace> programs, GpuAllocation& memory) {
+    std::vector<KernelCopy> copies;
+    uint32_t size = 0;
+    for (const ProgramToPlace& place : programs) {
+        for (uint32_t i = 0; i < place.compiled.kernels.size(); ++i) {
+            const Kernel& kernel = place.compiled.kernels[i];
+            if (!kernel) continue;
+            KernelCopy& copy = copies.emplace_back(KernelCopy{kernel.code, kernel.size, size, {}});
+            if (device.tool)
+                OfferToTool(*device.tool, Stage{static_cast<uint8_t>(place.compiled.stage)}, place, i, copy);
+            place.program.offsets[i] = size;
+            size += RoundUp(copy.size, kKernelAlignment);
+        }
+    }
+    if (const HRESULT hr = CreateInternalAllocation(device, AllocationKind::ShaderKernel, size, memory); Failed(hr))
+        return hr;
+    CpuMapping mapping;
+    if (const HRESULT hr = mapping.Lock(device, LockFlags::WriteUnsynchronised, memory); Failed(hr)) return hr;
+    for (const KernelCopy& copy : copies) StreamingCopy(mapping.Bytes() + copy.offset, copy.code, copy.size);
+    FinishCopies();
+    return S_OK;
+}
+
+HRESULT PlaceData(Device& device, AllocationTag tag, uint32_t size, const void* contents, ProgramData& data) {
+    if (size == 0) return S_OK;
+    const HRESULT hr = CreateInternalAllocation(device, AllocationKind::DataBlob, size, data.memory, contents);
+    if (Failed(hr)) return hr;
+    TagAllocation(device, data.memory, tag);
+    data.surface = DataBuffer(size, MemoryControl(device, data.memory));
+    return S_OK;
+}
+
+HRESULT PlaceDataOf(Device& device, const ProgramToPlace& place) {
+    const auto& constants = place.compiled.immediateConstants;
+    const HRESULT hr = PlaceData(device, AllocationTag::DataBlob, static_cast<uint32_t>(constants.size()),
+                                 constants.data(), place.program.immediateConstants);
+    if (Failed(hr)) return hr;
+    return PlaceData(device, AllocationTag::SecondDataBlob, place.compiled.interfaceDataSize, nullptr,
+                     place.program.interfaceData);
+}
+
+}  // namespace
+
+HRESULT PlacePrograms(Device& device, std::span<const ProgramToPlace> programs, GpuAllocation& memory) {
+    if (const HRESULT hr = UploadKernels(device, programs, memory); Failed(hr)) return hr;
+    for (const ProgramToPlace& place : programs) {
+        if (const HRESULT hr = PlaceDataOf(device, place); Failed(hr)) return hr;
+        place.program.compiled = &place.compiled;
+        place.program.memory = &memory;
+        if (PrepareCommands) PrepareCommands(device, place.program);
+    }
+    return S_OK;
+}
+
+}  // namespace CORE

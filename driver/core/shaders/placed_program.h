@@ -1,0 +1,61 @@
+// Compiled programs in GPU memory, ready to be bound.
+#pragma once
+
+#include "companions/shader_compiler.h"
+#include "driver/core/hardware/records/surface_state.h"
+#include "driver/core/memory/gpu_allocation.h"
+#include "driver/core/shaders/stages/stage_commands.h"
+#include "driver/core/stage.h"
+
+#include <array>
+#include <memory>
+#include <span>
+
+namespace CORE {
+
+struct ShaderObject;
+
+// The library's program, which goes back to it.
+struct ReleaseProgram {
+    PfnReleaseProgram release = nullptr;
+    void operator()(const CompiledProgram* program) const { release(&program); }
+};
+using OwnedProgram = std::unique_ptr<const CompiledProgram, ReleaseProgram>;
+
+// Data of a program that its kernels read through the binding table. Without memory there is none.
+struct ProgramData {
+    GpuAllocation memory;
+    SurfaceState surface;  // lacks the address
+};
+
+struct PlacedProgram {
+    const CompiledProgram* compiled = nullptr;        // null: nothing to run
+    GpuAllocation* memory = nullptr;                  // of the kernels; stages that were compiled together share it
+    std::array<uint32_t, 3> offsets{};                // of each kernel in there, multiples of 64
+    uint32_t widths = kLanes8 | kLanes16 | kLanes32;  // pixel: kernels that may run, of those that there are
+    ProgramData immediateConstants;
+    ProgramData interfaceData;  // written when the shader is bound with class instances
+    StageCommands commands;
+    uint64_t toolValue = 0;  // by which an instrumentation tool knows the kernels that it has replaced
+
+    explicit operator bool() const { return compiled != nullptr; }
+
+    // The program of a stage that the caller knows.
+    template <class Program>
+    const Program& As() const {
+        return static_cast<const Program&>(*compiled);
+    }
+};
+
+// A program that gets its place together with others.
+struct ProgramToPlace {
+    const CompiledProgram& compiled;  // has a kernel
+    uint64_t codeHash;                // of its shader, for tools
+    PlacedProgram& program;
+};
+
+// Puts the kernels of some programs of a shader, or of a pipeline, into memory of their own, and gives each program
+// what else it needs there.
+HRESULT PlacePrograms(Device& device, std::span<const ProgramToPlace> programs, GpuAllocation& memory);
+
+}  // namespace CORE

@@ -1,0 +1,123 @@
+// The device functions that create and destroy shaders.
+#include "driver/core/device/device.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/shaders/compiler/shader_compiler.h"
+#include "driver/core/shaders/shader_object.h"
+#include "driver/core/shaders/stage_traits.h"
+#include "driver/core/shaders/stream_output_state.h"
+
+namespace CORE {
+namespace {
+
+using StageSignatures = D3D11_1DDIARG_STAGE_IO_SIGNATURES;
+using TessellationSignatures = D3D11_1DDIARG_TESSELLATION_IO_SIGNATURES;
+
+TessellationSignatures WithoutPatch(const StageSignatures* signatures) {
+    if (!signatures) return {};
+    return {.pInputSignature = signatures->pInputSignature,
+            .NumInputSignatureEntries = signatures->NumInputSignatureEntries,
+            .pOutputSignature = signatures->pOutputSignature,
+            .NumOutputSignatureEntries = signatures->NumOutputSignatureEntries};
+}
+
+// Where the thread isn't needed for it, a first program in haste only costs time.
+bool BeginsInHaste(const Device& device, Stage stage) {
+    return stage == Stage::Pixel && !device.tool && device.compiler->scheduler;
+}
+
+// False when this thread made the program, whatever became of it.
+bool StartFirstProgram(Device& device, ShaderObject& shader) {
+    using enum CompileOptions::Effort;
+    auto& program = shader.program;
+    const auto isCached = [&](CompileOptions::Effort effort) {
+        program = std::make_unique<ShaderVariant>(shader, CompileOptions{.effort = effort}, ShaderVariant::Role::First);
+        return program->LookUp();
+    };
+    const bool found = isCached(Full) || (BeginsInHaste(device, shader.stage) && isCached(Quick));
+    const bool isFirst = !found && !device.compiler->hasCompiled[static_cast<uint32_t>(shader.stage)].exchange(true);
+    if (!found && !(isFirst && TraitsOf(shader.stage).firstHere))
+        return SubmitCompileJob(device, *program, device.compiler->priorities.Next());
+    RunCompileJob(device, *program);
+    return false;
+}
+
+void CreateShader(Device& device, D3D10DDI_HSHADER hShader, Stage stage, const ShaderSource& source, ErrorSite site) {
+    auto shader = std::make_unique<ShaderObject>(device, stage, source);
+    if (!StartFirstProgram(device, *shader) && !shader->program->IsDone())
+        return ReportError(device, shader->program->Result(), site);
+    PutObject(hShader.pDrvPrivate, shader.release());
+}
+
+void CreateShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader, Stage stage, const UINT* code,
+                  const TessellationSignatures* signatures) {
+    Device& device = DeviceFrom(hDevice);
+    PutObject<ShaderObject>(hShader.pDrvPrivate, nullptr);
+    const ErrorSite site = TraitsOf(stage).site;
+    if (!IsCodeOf(stage, code)) return ReportError(device, kErrNullArgument, site);
+    CreateShader(device, hShader, stage, {.code = code, .signatures = signatures}, site);
+}
+
+void CreateShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader, Stage stage, const UINT* code,
+                  const StageSignatures* signatures) {
+    const TessellationSignatures all = WithoutPatch(signatures);
+    CreateShader(hDevice, hShader, stage, code, signatures ? &all : nullptr);
+}
+
+}  // namespace
+
+void DDI_CALL CreateVertexShader(D3D10DDI_HDEVICE hDevice, const UINT* pShaderCode, D3D10DDI_HSHADER hShader,
+                                 RuntimeHandle, const StageSignatures* pStageSigs) {
+    CreateShader(hDevice, hShader, Stage::Vertex, pShaderCode, pStageSigs);
+}
+
+void DDI_CALL CreateGeometryShader(D3D10DDI_HDEVICE hDevice, const UINT* pShaderCode, D3D10DDI_HSHADER hShader,
+                                   RuntimeHandle, const StageSignatures* pStageSigs) {
+    CreateShader(hDevice, hShader, Stage::Geometry, pShaderCode, pStageSigs);
+}
+
+void DDI_CALL CreatePixelShader(D3D10DDI_HDEVICE hDevice, const UINT* pShaderCode, D3D10DDI_HSHADER hShader,
+                                RuntimeHandle, const StageSignatures* pStageSigs) {
+    CreateShader(hDevice, hShader, Stage::Pixel, pShaderCode, pStageSigs);
+}
+
+void DDI_CALL CreateHullShader(D3D10DDI_HDEVICE hDevice, const UINT* pShaderCode, D3D10DDI_HSHADER hShader,
+                               RuntimeHandle, const TessellationSignatures* pTessSigs) {
+    CreateShader(hDevice, hShader, Stage::Hull, pShaderCode, pTessSigs);
+}
+
+void DDI_CALL CreateDomainShader(D3D10DDI_HDEVICE hDevice, const UINT* pShaderCode, D3D10DDI_HSHADER hShader,
+                                 RuntimeHandle, const TessellationSignatures* pTessSigs) {
+    CreateShader(hDevice, hShader, Stage::Domain, pShaderCode, pTessSigs);
+}
+
+void DDI_CALL CreateComputeShader(D3D10DDI_HDEVICE hDevice, const UINT* pShaderCode, D3D10DDI_HSHADER hShader,
+                                  RuntimeHandle) {
+    CreateShader(hDevice, hShader, Stage::Compute, pShaderCode, static_cast<const StageSignatures*>(nullptr));
+}
+
+// Without tokens, the vertices of the stage before are written as they are.
+void DDI_CALL CreateGeometryShaderWithStreamOutput(D3D10DDI_HDEVICE hDevice,
+                                                   const D3D11DDIARG_CREATEGEOMETRYSHADERWITHSTREAMOUTPUT* pCreateGSSO,
+                                                   D3D10DDI_HSHADER hShader, RuntimeHandle,
+                                                   const StageSignatures* pStageSigs) {
+    Device& device = DeviceFrom(hDevice);
+    constexpr ErrorSite kSite = ErrorSite::GeometryShaderStreamOutput;
+    PutObject<ShaderObject>(hShader.pDrvPrivate, nullptr);
+    if (!pCreateGSSO) return ReportError(device, kErrNullArgument, kSite);
+    if (!IsUsable(*pCreateGSSO)) return ReportError(device, E_INVALIDARG, kSite);
+    const UINT* const code = pCreateGSSO->pShaderCode;
+    if (code && !IsCodeOf(Stage::Geometry, code)) return ReportError(device, kErrNullArgument, kSite);
+
+    const TessellationSignatures signatures = WithoutPatch(pStageSigs);
+    CreateShader(device, hShader, Stage::Geometry,
+                 {.code = code, .signatures = pStageSigs ? &signatures : nullptr, .streamOutput = pCreateGSSO}, kSite);
+}
+
+void DDI_CALL DestroyShader(D3D10DDI_HDEVICE, D3D10DDI_HSHADER hShader) {
+    DestroyObject<ShaderObject>(hShader.pDrvPrivate);
+}
+
+// Tools find a shader's debug information in its container.
+void DDI_CALL AssignDebugBinary(D3D10DDI_HDEVICE, D3D10DDI_HSHADER, UINT, const void*) {}
+
+}  // namespace CORE

@@ -1,0 +1,140 @@
+#include "driver/core/shaders/shader_object.h"
+
+#include "driver/common/hash.h"
+#include "driver/core/device/device.h"
+#include "driver/core/shaders/compiler/shader_compiler.h"
+#include "driver/core/shaders/debug_info.h"
+#include "driver/core/shaders/linked_pipelines.h"
+#include "driver/core/shaders/stage_traits.h"
+#include "driver/core/shaders/stream_output_state.h"
+#include "driver/core/shaders/width_variants.h"
+
+#include <algorithm>
+
+namespace CORE {
+namespace {
+
+constexpr uint32_t kPassThroughVersion = 0x00020040;  // a geometry shader of model 4.0
+
+// Whether something that is bound later could lead to another program.
+bool CanVary(Stage stage, const CompiledProgram& program) {
+    if (!program.watches.empty() || program.specializedSamplers != 0) return true;
+    if (std::ranges::any_of(program.specializedViews, [](uint32_t word) { return word != 0; })) return true;
+    if (stage == Stage::Vertex) return static_cast<const CompiledVertexProgram&>(program).hasVertexOption;
+    if (stage == Stage::Compute) return static_cast<const CompiledComputeProgram&>(program).wantsVariant;
+    if (stage != Stage::Pixel) return false;
+    const auto& pixel = static_cast<const CompiledPixelProgram&>(program);
+    return pixel.dependsOnRasterizer || (kFamily == Family::Kin9 && pixel.writtenTargets && !pixel.discards);
+}
+
+}  // namespace
+
+ShaderObject::ShaderObject(Device& owner, Stage itsStage, const ShaderSource& itsSource)
+    : device(owner),
+      stage(itsStage),
+      versionToken(itsSource.code ? itsSource.code[0] : kPassThroughVersion),
+      codeHash(itsSource.code ? HashDwords64({itsSource.code, itsSource.code[1]}) : 0),
+      source(std::make_shared<ShaderSourceCopy>(itsSource)),
+      debugInfo(owner.tool && itsSource.code ? FindDebugInfo(itsSource.code) : std::vector<std::byte>()) {}
+
+ShaderObject::~ShaderObject() {
+    if (program) CancelCompileJob(device, *program);  // it may still have something to say to the shader
+    if (auto& pipelines = device.compiler->pipelines) pipelines->Forget(*this);
+}
+
+void ShaderObject::OnFirstProgram(const CompiledProgram* compiled) {
+    streamOutput = EncodeStreamOutput(source->Get(), static_cast<const CompiledGeometryProgram*>(compiled));
+    DropSource(compiled);
+}
+
+void ShaderObject::DropSource(const CompiledProgram* compiled) {
+    const bool isNeeded = compiled && (!program->IsThorough() || CanVary(stage, *compiled));
+    if (!isNeeded && !device.compiler->keepsSources) source.reset();
+}
+
+// --- programs --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// A pixel shader's first program was compiled in haste, so that its first draw need not wait long. For large thread
+// groups the compiler itself knows what could be faster.
+std::optional<CompileOptions> BetterOptions(const ShaderObject& shader) {
+    if (!shader.program->IsThorough()) return CompileOptions{};
+    if (shader.stage != Stage::Compute || !shader.program->program) return {};
+    const auto& compute = shader.program->program.As<CompiledComputeProgram>();
+    if (!compute.wantsVariant || shader.program->Options().variantWidth) return {};
+    return CompileOptions{.variantWidth = compute.variantWidth, .variantParameter = compute.variantParameter};
+}
+
+// Only what is used is worth the time.
+void Improve(Device& device, ShaderObject& shader) {
+    if (!shader.better) {
+        const std::optional<CompileOptions> options = BetterOptions(shader);
+        if (!options || !shader.source) return;
+        shader.better = std::make_unique<ShaderVariant>(shader, *options);
+        StartCompileJob(device, *shader.better, WorkQueue::kFront);
+    }
+    if (!shader.better->IsDone()) return;
+    if (!shader.program->IsThorough()) shader.program->EvictFromCache();
+    shader.program = std::move(shader.better);
+    shader.DropSource(shader.program->program.compiled);
+}
+
+}  // namespace
+
+PlacedProgram* WaitForProgram(Device& device, ShaderObject& shader) {
+    WaitForCompileJob(device, *shader.program);
+    if (!shader.program->IsDone()) {
+        if (!std::exchange(shader.failureReported, true))
+            ReportError(device, shader.program->Result(), TraitsOf(shader.stage).site);
+        return nullptr;
+    }
+    Improve(device, shader);
+    shader.program->TellCacheOfUse();
+    return SelectedProgram(shader);
+}
+
+PlacedProgram* SelectedProgram(ShaderObject& shader) {
+    ShaderVariant* const ofWidth = shader.widths ? ChosenWidth(*shader.widths, shader.stage) : nullptr;
+    ShaderVariant& own = ofWidth ? *ofWidth : *shader.program;
+    ShaderVariant& selected = shader.variants.current ? *shader.variants.current : own;
+    return selected.IsDone() && selected.program ? &selected.program : nullptr;
+}
+
+// --- variants --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// The variant for a key, asked for if it is new. Null when the shader can't have it.
+ShaderVariant* VariantFor(Device& device, ShaderObject& shader, const VariantKey& key, const CompileOptions& options) {
+    auto& entries = shader.variants.entries;
+    const auto found = std::ranges::find(entries, key, &VariantSet::Entry::key);
+    if (found != entries.end()) return found->variant.get();
+    if (!shader.source || entries.size() == VariantSet::kMost) return nullptr;
+    auto variant = std::make_unique<ShaderVariant>(shader, options);
+    StartCompileJob(device, *variant);
+    entries.push_back({key, std::move(variant)});
+    return entries.back().variant.get();
+}
+
+}  // namespace
+
+bool SelectVariant(Device& device, ShaderObject& shader, const VariantKey& key, const CompileOptions& options) {
+    VariantSet& variants = shader.variants;
+    variants.isPending = false;
+    if (key == variants.currentKey) return false;
+    ShaderVariant* const before = std::exchange(variants.current, nullptr);
+    variants.currentKey = {};
+    if (key != VariantKey()) {
+        ShaderVariant* const variant = VariantFor(device, shader, key, options);
+        variants.isPending = variant && variant->IsPending();
+        if (variant && variant->IsDone()) {
+            variant->TellCacheOfUse();
+            variants.current = variant;
+            variants.currentKey = key;
+        }
+    }
+    return variants.current != before;
+}
+
+}  // namespace CORE

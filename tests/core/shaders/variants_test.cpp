@@ -1,0 +1,148 @@
+// Which program of a shader binding finds.
+#include "tests/core/core_test.h"
+#include "tests/shaders.h"
+
+#include "driver/core/shaders/compiler/shader_compiler.h"
+#include "driver/core/shaders/linked_pipelines.h"
+#include "driver/core/shaders/width_variants.h"
+
+#include <thread>
+
+namespace CORE {
+namespace {
+
+class SUITE(Variants) : public CoreTest {
+protected:
+    SUITE(Variants)() { device.Destroy(device.Create(PixelShader(0))); }  // others are compiled in the background
+
+    ShaderObject& Create(const host::Shader& shader) { return *ShaderFrom(device.Create(shader)); }
+
+    // Asks again until another thread has made what was asked for.
+    template <class Ask>
+    auto Await(Ask ask) {
+        auto answer = ask();
+        while (!answer) {
+            std::this_thread::yield();
+            answer = ask();
+        }
+        return answer;
+    }
+
+    // The kernels as they lie in memory.
+    void ExpectPlaced(const PlacedProgram& program) {
+        for (size_t i = 0; i < program.offsets.size(); ++i) {
+            const Kernel& kernel = program.compiled->kernels[i];
+            if (!kernel) continue;
+            EXPECT_EQ(program.offsets[i] % 64, 0u);
+            EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Read, *program.memory), S_OK);
+            EXPECT_EQ(std::memcmp(program.memory->cpuAddress + program.offsets[i], kernel.code, kernel.size), 0);
+        }
+    }
+};
+
+TEST_F(SUITE(Variants), APixelShaderMadeInHasteIsReplacedOnceItIsUsed) {
+    ShaderObject& shader = Create(ShaderFromText(kShaderOfStage[0]));
+    const PlacedProgram* const first = WaitForProgram(core, shader);
+    ASSERT_TRUE(first);
+    ExpectPlaced(*first);
+    EXPECT_TRUE(first->compiled->pushed.empty());
+    const PlacedProgram* const second = Await([&] {
+        const PlacedProgram* const now = WaitForProgram(core, shader);
+        return now == first ? nullptr : now;
+    });
+    ExpectPlaced(*second);
+    EXPECT_FALSE(second->compiled->pushed.empty());
+    EXPECT_EQ(WaitForProgram(core, shader), second);
+}
+
+TEST_F(SUITE(Variants), AreChosenWhenTheyAreThere) {
+    core.compiler->keepsSources = true;
+    ShaderObject& shader = Create(ShaderFromText(kShaderOfStage[0]));
+    while (WaitForProgram(core, shader) && !shader.program->IsThorough()) std::this_thread::yield();
+    const PlacedProgram* const own = SelectedProgram(shader);
+    const auto select = [&](float scale) {
+        const bool changed = SelectVariant(core, shader, {.tessellationScale = scale}, {.tessellationScale = scale});
+        EXPECT_EQ(changed, false) << "while the own program serves";
+        return SelectedProgram(shader);
+    };
+
+    TheCompiler().Hold();
+    EXPECT_EQ(select(2), own);
+    EXPECT_TRUE(shader.variants.isPending);
+    EXPECT_EQ(select(2), own);
+    TheCompiler().Continue();
+    const CompileOptions options{.tessellationScale = 2};
+    const VariantKey key{.tessellationScale = 2};
+    Await([&] { return SelectVariant(core, shader, key, options); });
+    EXPECT_NE(SelectedProgram(shader), own);
+    EXPECT_FALSE(SelectVariant(core, shader, key, options));
+    EXPECT_TRUE(SelectVariant(core, shader, {}, {}));
+    EXPECT_EQ(SelectedProgram(shader), own);
+
+    // One that failed is not tried again, and there are no more than so many.
+    TheCompiler().FailNext(1);
+    select(3);
+    while (shader.variants.entries.back().variant->IsPending()) std::this_thread::yield();
+    const uint32_t compiles = TheCompiler().Compiles();
+    EXPECT_EQ(select(3), own);
+    EXPECT_FALSE(shader.variants.isPending);
+    EXPECT_EQ(TheCompiler().Compiles(), compiles);
+    for (uint32_t i = 0; i < 40; ++i) select(static_cast<float>(4 + i));
+    EXPECT_EQ(shader.variants.entries.size(), VariantSet::kMost);
+}
+
+// The profiler compiles a shader for other widths, learns when they are there, and switches between them.
+TEST_F(SUITE(Variants), AProfilerCanTryOtherWidths) {
+    core.compiler->keepsSources = true;
+    ShaderObject& compute = Create(ShaderFromText(kShaderOfStage[5]));
+    EXPECT_EQ(DescribeComputeShader(core, nullptr), nullptr);
+    const PlacedProgram* const own = WaitForProgram(core, compute);
+    const SimdShaderInfo& info = *DescribeComputeShader(core, &compute);
+    const uint32_t other = info.naturalMode == 0 ? 1 : 0;
+    EXPECT_TRUE(info.ready);
+    EXPECT_FALSE(SelectComputeShaderVariant(core, &compute, other));
+    CompileComputeShaderVariant(core, &compute, other);
+    EXPECT_FALSE(info.ready);
+    Await([&] { return DescribeComputeShader(core, &compute)->ready; });
+    EXPECT_EQ(info.compiledMask, 1u << other | 1u << info.naturalMode);
+    EXPECT_TRUE(SelectComputeShaderVariant(core, &compute, other));
+    EXPECT_EQ(SelectedProgram(compute)->As<CompiledComputeProgram>().width, 2 - other);
+    EXPECT_TRUE(SelectComputeShaderVariant(core, &compute, info.naturalMode));
+    EXPECT_EQ(SelectedProgram(compute), own);
+
+    ShaderObject& pixel = Create(ShaderFromText(kShaderOfStage[0]));
+    while (WaitForProgram(core, pixel) && !pixel.program->IsThorough()) std::this_thread::yield();
+    RecompilePixelShader(core, &pixel, 0, true);
+    const SimdShaderInfo& pixelInfo = *DescribePixelShader(core, &pixel);
+    Await([&] { return DescribePixelShader(core, &pixel)->ready; });
+    EXPECT_EQ(pixelInfo.lowestMode, 0u);
+    EXPECT_TRUE(pixelInfo.profilerFlag);
+    for (const uint32_t mode : {1, 2, 0}) {
+        EXPECT_EQ(SelectPixelShaderVariant(core, &pixel, mode), true);
+        EXPECT_EQ(SelectedProgram(pixel)->widths, 7u >> mode);
+    }
+}
+
+TEST_F(SUITE(Variants), StagesCanBeCompiledTogether) {
+    AdapterInfo info = host::DefaultAdapterInfo(kFamily);
+    info.Set(adapter_info::kLinksPipelines);
+    OpenedDevice linking(info);
+    LinkedShaders shaders{};
+    shaders[0] = ShaderFrom(linking.device.Create(ShaderFromText(kShaderOfStage[1])));
+    const auto pixel = linking.device.Create(ShaderFromText(kShaderOfStage[0]));
+    shaders[4] = ShaderFrom(pixel);
+    for (ShaderObject* const shader : shaders) {
+        if (shader) WaitForProgram(linking.core, *shader);
+    }
+    LinkedPipelines& pipelines = *linking.core.compiler->pipelines;
+    LinkedPipeline* const pipeline = Await([&] { return pipelines.Find(linking.core, shaders); });
+    EXPECT_TRUE(pipeline->programs[0] && pipeline->programs[4]);
+    EXPECT_FALSE(pipeline->programs[1]);
+    EXPECT_EQ(pipeline->programs[0].memory, pipeline->programs[4].memory);
+    ExpectPlaced(pipeline->programs[0]);
+    ExpectPlaced(pipeline->programs[4]);
+    linking.device.Destroy(pixel);  // and the pipeline with it
+}
+
+}  // namespace
+}  // namespace CORE

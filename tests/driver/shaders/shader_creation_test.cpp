@@ -1,0 +1,195 @@
+// Shaders through the runtime's tables: created on any thread, compiled on others, found again, shown and destroyed.
+#include "tests/device_test.h"
+#include "tests/platform/processes.h"
+#include "tests/shaders.h"
+
+#include "driver/adapter/adapter.h"
+
+#include <thread>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+// What the driver says of a shader, which needs its program.
+std::string CommentOn(host::Device& device, D3D10DDI_HSHADER shader) {
+    UINT count = 0;
+    EXPECT_EQ(device.RetrieveShaderComment(shader, nullptr, &count), DXGI_ERROR_MORE_DATA);
+    std::u16string text(count, u'?');
+    if (count == 0) return {};
+    EXPECT_EQ(device.RetrieveShaderComment(shader, text.data(), &count), S_OK);
+    EXPECT_EQ(text.back(), u'\0');
+    return {text.begin(), text.end() - 1};
+}
+
+class Shaders : public DeviceTest {
+protected:
+    // The first shader of some stages is compiled by the thread that creates it. Afterwards others may be.
+    void SetUp() override { device.Destroy(device.Create(PixelShader(0))); }
+};
+ON_BOTH_FAMILIES(Shaders);
+
+TEST_P(Shaders, EveryStageIsCompiledAndShown) {
+    constexpr std::array kNames = {"PS", "VS", "GS", "HS", "DS", "CS"};
+    for (size_t stage = 0; stage < kNames.size(); ++stage) {
+        SCOPED_TRACE(kNames[stage]);
+        const auto shader = device.Create(ShaderFromText(kShaderOfStage[stage]));
+        const std::string comment = CommentOn(device, shader);
+        EXPECT_THAT(comment, HasSubstr(std::string("<shader ilsource=\"DXBC\" stage=\"") + kNames[stage] + "\">"));
+        EXPECT_THAT(comment, HasSubstr(" kernel, "));
+        UINT tooFew = 10;
+        std::array<char16_t, 10> text{u'x'};
+        EXPECT_EQ(device.RetrieveShaderComment(shader, text.data(), &tooFew), DXGI_ERROR_MORE_DATA);
+        EXPECT_EQ(text[0], u'x');
+        EXPECT_EQ(tooFew, comment.size() + 1);
+    }
+    EXPECT_EQ(device.RetrieveShaderComment({}, nullptr, nullptr), E_INVALIDARG);
+    EXPECT_THAT(device.TakeErrors(), IsEmpty());
+}
+
+TEST_P(Shaders, WhatIsNoShaderOfTheStageIsRefused) {
+    const host::Shader pixel = PixelShader(1);
+    uintptr_t memory[5] = {1};
+    const D3D10DDI_HSHADER handle{memory};
+    for (const UINT* code : {static_cast<const UINT*>(nullptr), pixel.tokens.data()}) {
+        device.CreateVertexShader(code, handle, nullptr, nullptr);
+        EXPECT_EQ(memory[0], 0u);
+        EXPECT_THAT(device.TakeErrors(), ElementsAre(kErrNullArgument));
+        device.DestroyShader(handle);
+    }
+    const auto streamOutput = [&](UINT stream, UINT buffer, size_t entries) {
+        return device.Create(host::StreamOutputShader{.declaration = {entries, {stream, buffer, 0, 0xF}}});
+    };
+    EXPECT_TRUE(streamOutput(3, 3, 128).pDrvPrivate);
+    for (const auto& [stream, buffer, entries] : {std::tuple{4, 0, 1}, {0, 4, 1}, {0, 0, 129}}) {
+        EXPECT_FALSE(streamOutput(stream, buffer, entries).pDrvPrivate);
+        EXPECT_THAT(device.TakeErrors(), ElementsAre(E_INVALIDARG));
+    }
+}
+
+TEST_P(Shaders, AFailedCompileIsReportedOnce) {
+    // By the creation that has compiled,
+    TheCompiler().FailNext(1);
+    EXPECT_FALSE(device.Create(ShaderFromText(kShaderOfStage[1])).pDrvPrivate);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
+
+    // or else by the first who needs the program.
+    for (const bool throws : {false, true}) {
+        throws ? TheCompiler().ThrowNext(1) : TheCompiler().FailNext(1);
+        const auto shader = device.Create(PixelShader(1));
+        EXPECT_TRUE(shader.pDrvPrivate);
+        EXPECT_EQ(CommentOn(device, shader), "");
+        EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
+        EXPECT_EQ(CommentOn(device, shader), "");
+        EXPECT_THAT(device.TakeErrors(), IsEmpty());
+    }
+}
+
+TEST_P(Shaders, GoWhateverTheirCompilesDo) {
+    TheCompiler().Hold();
+    const uint32_t threads = platform::ProcessorCount() - 1;
+    std::vector<D3D10DDI_HSHADER> running, waiting;
+    for (uint32_t i = 0; i < threads; ++i) {
+        running.push_back(device.Create(PixelShader(i)));
+        while (TheCompiler().Held() <= i) std::this_thread::yield();
+    }
+    const uint32_t compiles = TheCompiler().Compiles();
+    for (uint32_t i = 0; i < 8; ++i) waiting.push_back(device.Create(PixelShader(100 + i)));
+    for (const auto shader : waiting) device.Destroy(shader);  // doesn't wait for anybody
+    EXPECT_EQ(TheCompiler().Compiles(), compiles);
+
+    std::thread later([] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        TheCompiler().Continue();
+    });
+    for (const auto shader : running) device.Destroy(shader);
+    later.join();
+    EXPECT_EQ(TheCompiler().Compiles(), compiles);
+    EXPECT_THAT(device.TakeErrors(), IsEmpty());
+}
+
+// What waits for a thread is compiled by whoever needs it, and by nobody else.
+TEST_P(Shaders, NobodyWaitsBehindOthers) {
+    TheCompiler().Hold();
+    const uint32_t threads = platform::ProcessorCount() - 1;
+    for (uint32_t i = 0; i < threads; ++i) {
+        device.Create(PixelShader(i));
+        while (TheCompiler().Held() <= i) std::this_thread::yield();
+    }
+    const auto wanted = device.Create(PixelShader(1000));
+    const uint32_t compiles = TheCompiler().Compiles();
+    std::thread user([&] { EXPECT_NE(CommentOn(device, wanted), ""); });
+    while (TheCompiler().Held() <= threads) std::this_thread::yield();
+    TheCompiler().Continue();
+    user.join();
+    EXPECT_GE(TheCompiler().Compiles(), compiles + 1);
+}
+
+TEST_P(Shaders, ManyThreadsCreateAtOnce) {
+    constexpr uint32_t kThreads = 4, kEach = 60;
+    std::array<std::vector<D3D10DDI_HSHADER>, kThreads> shaders;
+    std::vector<std::thread> threads;
+    for (uint32_t t = 0; t < kThreads; ++t) {
+        threads.emplace_back([this, t, &mine = shaders[t]] {
+            for (uint32_t i = 0; i < kEach; ++i) mine.push_back(device.Create(PixelShader(t << 16 | i)));
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    for (uint32_t t = 0; t < kThreads; ++t) {
+        EXPECT_THAT(CommentOn(device, shaders[t][t]), HasSubstr(" kernel, "));
+        for (const auto shader : shaders[t]) device.Destroy(shader);
+    }
+    EXPECT_THAT(device.TakeErrors(), IsEmpty());
+}
+
+// A device may be told to have no threads, or to do without the library.
+TEST_P(Shaders, AreMadeByTheCallerWhereThereAreNoThreads) {
+    host::Device alone(adapter, {.flags = D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION});
+    const uint32_t compiles = TheCompiler().Compiles();
+    for (uint32_t i = 1; i <= 3; ++i) {
+        alone.Create(PixelShader(i));
+        EXPECT_EQ(TheCompiler().Compiles(), compiles + i);
+    }
+    AdapterFrom(adapter.Handle()).info.bytes[AdapterInfo::kQueriedSize] = std::byte{1};
+    host::Device without(adapter);
+    for (const char* const text : kShaderOfStage) EXPECT_TRUE(without.Create(ShaderFromText(text)).pDrvPrivate);
+    EXPECT_EQ(TheCompiler().Compiles(), compiles + 3);
+}
+
+// --- the cache -------------------------------------------------------------------------------------------------------
+
+class CachedShaders : public testing::TestWithParam<Family> {
+protected:
+    CachedShaders() {
+        platform::CreateFolder(u"C:\\me\\Local");
+        platform::SetEnvironmentVariable(u"LocalAppData", u"C:\\me\\Local");
+    }
+    ~CachedShaders() { platform::SetEnvironmentVariable(u"LocalAppData", u""); }
+
+    // Compiles that a run needs which uses a shader of every stage.
+    uint32_t CompilesOfARun(UINT stride = 16) {
+        host::Adapter adapter(GetParam());
+        host::Device device(adapter);
+        const uint32_t before = TheCompiler().Compiles();
+        for (const char* const text : kShaderOfStage) CommentOn(device, device.Create(ShaderFromText(text)));
+        const auto withOutput = device.Create(host::StreamOutputShader{
+            .geometry = ShaderFromText(kShaderOfStage[2]), .declaration = {{0, 0, 0, 0xF}}, .strides = {stride}});
+        CommentOn(device, withOutput);
+        device.Finish();
+        return TheCompiler().Compiles() - before;
+    }
+
+    const TestDrive drive_;
+};
+ON_BOTH_FAMILIES(CachedShaders);
+
+TEST_P(CachedShaders, AreFoundByTheNextProcess) {
+    EXPECT_TRUE(InAnotherProcess([this] { return CompilesOfARun() >= std::size(kShaderOfStage) + 1; }));
+    EXPECT_TRUE(InAnotherProcess([this] { return CompilesOfARun() <= 1; }));  // what the first had no time for
+    EXPECT_EQ(CompilesOfARun(), 0u);
+    EXPECT_EQ(CompilesOfARun(32), 1u);  // another declaration makes another shader
+}
+
+}  // namespace
