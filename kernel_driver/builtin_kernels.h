@@ -11,6 +11,7 @@ enum class KernelNumber : uint32_t {
     ClearTarget = 0x4B000001,   // fills the rectangle with the vertices' colour
     WriteDepthStencil,          // draws no colour
     CopyTexels,                 // from surface 1, where attribute 1 says, to surface 0
+    JoinDepthStencil,           // the same from depth in surface 1 and stencil in surface 2
     IndirectDraw = 0x4B000101,  // writes one primitive for each set of indirect arguments
 };
 

@@ -6,6 +6,7 @@
 #include "driver/core/hardware/commands/constants.h"
 #include "driver/core/hardware/records/interface_descriptor.h"
 #include "driver/core/memory/gpu_access.h"
+#include "kernel_driver/builtin_kernels.h"
 
 #include <bit>
 

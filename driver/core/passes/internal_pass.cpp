@@ -36,8 +36,9 @@ constexpr uint32_t kStateBytes =
            PushConstants, ScissorPointer, SfClipViewportPointer, CcViewportPointer, ExtraState, BlendPointer,
            ColorCalcPointer, SamplerStatePointers>;
 constexpr uint32_t kDrawBytes =
-    SizeOf<VertexBuffers, VertexBuffer, BindingTableEdits, BindingTablePointers, VfTopology, Primitive, VfStatistics> +
-    InternalPass::kMostSurfaces * SizeOf<BindingTableEdit> + 2 * kBarrierBytes + 4 * kModeBytes;
+    SizeOf<VertexBuffers, VertexBuffer, DepthBuffer, StencilBuffer, HierDepthBuffer, ClearParams, DepthStencilTests,
+           WmState, BindingTableEdits, BindingTablePointers, VfTopology, Primitive> +
+    InternalPass::kMostSurfaces * SizeOf<BindingTableEdit> + 5 * kBarrierBytes + 3 * kModeBytes;
 
 constexpr uint32_t kKernelAlignment = 64;
 
@@ -49,6 +50,12 @@ constexpr uint32_t kVertexAlignment = 32;
 constexpr uint32_t kTableAlignment = ByFamily(32, 256);
 constexpr uint32_t kHardwareTableBytes = 512;
 constexpr uint32_t kHardwareTableAlignment = 64;
+
+// Pixels are spread for the surface that they are drawn to; depth surfaces all have the same tiling.
+TileMode TilingOfTarget(std::span<const PassSurface> surfaces) {
+    const auto target = std::ranges::find(surfaces, true, &PassSurface::isWritten);
+    return target == surfaces.end() ? TileMode::TileY : TileMode{target->state.Get<surface::kTileMode>()};
+}
 
 // What a pass leaves behind is the runtime's to send again.
 constexpr StateMask kReplacedState = MaskOf({
@@ -72,24 +79,33 @@ constexpr StateMask kReplacedState = MaskOf({
 
 }  // namespace
 
-InternalPass::~InternalPass() {
-    if (stateBatch_ == 0 || Failed(EnsureSpace(device_, {.commands = kDrawBytes}))) return;
-    EmitBarrier(device_, description_.closing);
-    device_.commands.stream.Write(VfStatistics{true});
-    RestoreDrawModes(device_, restoresBit5Of7004_);
-    device_.lastPass = stateBatch_ == device_.commands.batchFence ? InForceHere() : PassInForce{};
-    device_.marks.stateDirty |= kReplacedState;
-    device_.marks.bindingTableDirty |= MaskOf(Stage::Pixel);
-    device_.marks.cbRangesDirty |= kAllGraphicsStages;
+void EndInternalPass(Device& device, Barrier closing, bool bit5Of7004) {
+    EmitBarrier(device, closing);
+    device.commands.stream.Write(VfStatistics{true});
+    RestoreDrawModes(device, bit5Of7004);
+    device.lastPass = {};
+    device.marks.stateDirty |= kReplacedState;
+    device.marks.bindingTableDirty |= MaskOf(Stage::Pixel);
+    device.marks.cbRangesDirty |= kAllGraphicsStages;
 }
 
-HRESULT InternalPass::Draw(std::span<const PassSurface> surfaces, uint32_t instances) {
+void InternalPass::End() {
+    if (stateBatch_ == 0 || Failed(EnsureSpace(device_, {.commands = kPassEndBytes}))) return;
+    EndInternalPass(device_, description_.closing, restoresBit5Of7004_);
+    if (stateBatch_ == device_.commands.batchFence) device_.lastPass = InForceHere();
+}
+
+HRESULT InternalPass::Draw(std::span<PassSurface> surfaces, uint32_t instances) {
+    assert(surfaces.size() <= kMostSurfaces);
     if (const HRESULT hr = BeginGraphicsCall(device_, Need(surfaces.size())); Failed(hr)) return hr;
     const uint64_t batch = device_.commands.batchFence;
-    if (std::exchange(stateBatch_, batch) != batch) StartState();
+    const bool isNewBatch = std::exchange(stateBatch_, batch) != batch;
+    if (isNewBatch) StartState();
+    WaitForEarlierUse(surfaces);
     if (std::exchange(verticesBatch_, batch) != batch) WriteVertices();
-    BindSurfaces(surfaces);
-    SetSliceHashing(device_, TileMode{surfaces[0].state.Get<surface::kTileMode>()});
+    if (depthStencil_ && std::exchange(depthStencilBatch_, batch) != batch) WriteDepthStencil();
+    if (!surfaces.empty()) BindSurfaces(surfaces);
+    SetSliceHashing(device_, TilingOfTarget(surfaces));
     if (description_.isPrimary) WaitForFlip(device_);
     device_.commands.stream.Write(VfTopology{kRectangleList});
     WritePrimitive(device_, {.vertices = 3 * static_cast<uint32_t>(rectangles_.size()),
@@ -100,7 +116,7 @@ HRESULT InternalPass::Draw(std::span<const PassSurface> surfaces, uint32_t insta
 
 SpaceNeed InternalPass::Need(size_t surfaces) const {
     const auto count = static_cast<uint32_t>(surfaces);
-    const bool hasKernel = device_.kernelOffsets[static_cast<size_t>(description_.kernel.id)] != 0;
+    const bool hasKernel = description_.kernel.OffsetIn(device_.kernelOffsets, description_.lanes) != 0;
     const std::span<const uint32_t> code = description_.kernel.For(description_.lanes).code;
     return {
         .commands = kStateBytes + kDrawBytes,
@@ -117,11 +133,12 @@ SpaceNeed InternalPass::Need(size_t surfaces) const {
 // Null for a pass with things of its own: its state is nobody else's.
 PassInForce InternalPass::InForceHere() const {
     const PassDescription& pass = description_;
-    if (pass.depthTarget || pass.sampler || !pass.constants.empty()) return {};
+    if (depthStencil_ || pass.sampler || !pass.constants.empty()) return {};
     return {.kernel = &pass.kernel,
             .lanes = pass.lanes,
             .commands = &pass.commands,
             .gatherOff = pass.gatherOff,
+            .lastThread = pass.lastThread,
             .width = pass.width,
             .height = pass.height,
             .samples = pass.samples,
@@ -130,6 +147,7 @@ PassInForce InternalPass::InForceHere() const {
 }
 
 void InternalPass::StartState() {
+    waitedFor_ = {};
     const PassInForce wanted = InForceHere();
     const bool isInForce = wanted.kernel && wanted == device_.lastPass;
     restoresBit5Of7004_ |= LeaveDrawModes(device_);
@@ -148,10 +166,6 @@ void InternalPass::WriteState() {
             if (description_.gatherOff >> stage & 1) stream.Write(GatherConstants{Stage(stage)});
     }
     if constexpr (kFamily == Family::Kin9) stream.Write(DrawingRectangle{});
-    if (description_.depthTarget) {
-        const DepthStencilSurfaces surfaces = RelocateDepthStencil(device_, *description_.depthTarget);
-        stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical);
-    }
     stream.Write(MultisampleState{description_.samples});
     WriteRecords();
     WriteKernel();
@@ -191,7 +205,7 @@ void InternalPass::WriteKernel() {
     const BuiltinKernel& kernel = description_.kernel;
     const KernelBinary& binary = kernel.For(description_.lanes);
     StateHeap& heap = device_.commands.instructionHeap;
-    uint32_t& offset = device_.kernelOffsets[static_cast<size_t>(kernel.id)];
+    uint32_t& offset = kernel.OffsetIn(device_.kernelOffsets, description_.lanes);
     if (offset == 0) {
         const HeapSpace space = heap.Take(static_cast<uint32_t>(binary.code.size_bytes()), kKernelAlignment);
         CopyDwords(reinterpret_cast<uint32_t*>(space.cpu), binary.code.data(), binary.code.size());
@@ -199,10 +213,12 @@ void InternalPass::WriteKernel() {
     }
 
     const uint32_t threads = kFamily == Family::Kin11 ? device_.adapter.info.Get(adapter_info::kPixelThreads) : 0;
-    device_.commands.stream.Write(PixelStageWithKernel{.ready = description_.commands.pixel,
-                                                       .kernel = {heap.Address(offset), binary.grfStart},
-                                                       .lanes = description_.lanes,
-                                                       .lastThread = threads < 2 ? 0 : threads / 2 - 1});
+    const uint32_t lastThread = threads < 2 ? 0 : threads / 2 - 1;
+    device_.commands.stream.Write(PixelStageWithKernel{
+        .ready = description_.commands.pixel,
+        .kernel = {heap.Address(offset), binary.grfStart},
+        .lanes = description_.lanes,
+        .lastThread = description_.lastThread && kFamily == Family::Kin11 ? description_.lastThread : lastThread});
 }
 
 // --- rectangles and surfaces ---------------------------------------------------------------------------------------
@@ -233,12 +249,43 @@ void InternalPass::WriteVertices() {
                                        .size = bytes});
 }
 
-void InternalPass::BindSurfaces(std::span<const PassSurface> surfaces) {
-    assert(surfaces.size() <= kMostSurfaces);
+// A slice at a time: the views of the application may show several.
+void InternalPass::WriteDepthStencil() {
+    const auto& [view, slice, tests, clearsBlocks] = *depthStencil_;
+    DepthStencilSurfaces surfaces = RelocateDepthStencil(device_, view);
+    surfaces.depth.depthWrite = true;
+    surfaces.depth.stencilWrite = surfaces.stencil.surface.address != 0;
+    surfaces.depth.firstSlice = surfaces.depth.lastSlice = slice;
+    surfaces.depth.slices = 1;
+    WmState wm = description_.commands.wm;
+    wm.depthClear = clearsBlocks;
+    device_.commands.stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical,
+                                  ClearParams{description_.depth, surfaces.depth.hierarchical}, tests, wm);
+}
+
+// What the batch did before to the memory that is now read or written. Once is enough, unless the pass itself goes on
+// writing what it reads.
+void InternalPass::WaitForEarlierUse(std::span<const PassSurface> surfaces) {
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        const auto& [state, memory, resource, isWritten, offset] = surfaces[i];
+        if (!memory || (std::exchange(waitedFor_[i], memory) == memory && !description_.readsOwnWrites)) continue;
+        const bool wasWritten = memory->lastWriteFence == device_.commands.batchFence;
+        if (!isWritten && wasWritten) {
+            EmitBarrier(device_, Barrier::FullCacheFlush);
+            EmitBarrier(device_, Barrier::TextureInvalidate);
+        } else if (isWritten && IsInBatch(device_, *memory)) {
+            EmitBarrier(device_, wasWritten ? Barrier::RenderTargetFlush : Barrier::CsStall);
+        }
+    }
+}
+
+void InternalPass::BindSurfaces(std::span<PassSurface> surfaces) {
     std::array<uint32_t, kMostSurfaces> offsets;
     for (size_t i = 0; i < surfaces.size(); ++i) {
-        const PassSurface& surface = surfaces[i];
-        RelocateSurfaceState(device_, surface.state, surface.memory, surface.offset, surface.isWritten);
+        PassSurface& surface = surfaces[i];
+        offsets[i] = kNullSurface;
+        if (!surface.memory) continue;
+        RelocateSurfaceState(device_, surface.state, *surface.memory, surface.offset, surface.isWritten);
         if (surface.resource) RelocateAuxiliary(device_, *surface.resource, surface.state, surface.isWritten);
         offsets[i] = AllocSurfaceState(device_, surface.state);
         if constexpr (kFamily == Family::Kin11) device_.targetStates.Note(i, surface.state);

@@ -1,10 +1,16 @@
 // What the driver draws for itself. Every clear, copy and resolve is such a pass: rectangles, drawn with a kernel of
 // the driver's own, while nothing of the application's state takes part.
 //
-//     InternalPass pass(device, {.kernel = kClearTargetKernel, .width = 64, .height = 64});
+//     InternalPass pass(device, {.kernel = kCopyTexelsKernel, .commands = kCopying, .width = 64, .height = 64});
 //     pass.SetRectangles(rectangles);
-//     for (const PassSurface& slice : slices)
-//         if (Failed(pass.Draw({&slice, 1}))) return;
+//     for (uint32_t slice = 0; slice < slices; ++slice) {
+//         PassSurface surfaces[] = {target(slice), source(slice)};
+//         if (Failed(pass.Draw(surfaces))) break;
+//     }
+//     pass.End();
+//
+// The pass makes room, flushes when it must and then begins anew, and waits for what the batch did to its surfaces
+// before. The caller has prepared them for use.
 #pragma once
 
 #include "driver/core/cmdbuf/barriers.h"
@@ -15,6 +21,8 @@
 #include "driver/core/passes/pass_commands.h"
 #include "driver/core/resources/views/views.h"
 
+#include <optional>
+
 namespace CORE {
 
 // What it refers to has to outlive the pass.
@@ -23,21 +31,20 @@ struct PassDescription {
     Simd lanes = Simd::k16;  // pixels that it works on at a time
     const PassCommands& commands = kPlainPass;
     StageMask gatherOff = kAllGraphicsStages;  // stages that stop gathering constants, with hardware binding tables
+    uint32_t lastThread = 0;                   // Kin11: of those that may run at once; 0: as many as the adapter says
 
-    // The target, in pixels.
+    // What is drawn to, in pixels.
     uint32_t width = 1;
     uint32_t height = 1;
     uint32_t samples = 1;
-    bool isPrimary = false;
-
-    // For passes that write depth or stencil, as their commands say.
-    DepthStencilView* depthTarget = nullptr;
     float depth = 1;  // of all vertices
+    bool isPrimary = false;
 
     // What the kernel reads beside its surfaces.
     const SamplerRecord* sampler = nullptr;
     std::span<const uint32_t> constants = {};  // in whole registers
 
+    bool readsOwnWrites = false;                   // what one draw has written is a source of the next
     Barrier closing = Barrier::TextureInvalidate;  // for whoever uses the result
 };
 
@@ -50,13 +57,22 @@ struct PassRectangle {
     Attribute atRightBottom, atLeftBottom, atLeftTop;
 };
 
-// One entry of the binding table.
+// One entry of the binding table. Without memory nothing stands there. The first that is written is the target; a pass
+// for depth or stencil alone has none.
 struct PassSurface {
-    SurfaceState& state;  // its address is filled in
-    GpuAllocation& memory;
-    Resource* resource;  // whose auxiliary surface the state may name; null for the driver's own memory
+    SurfaceState state{};  // but for its addresses
+    GpuAllocation* memory = nullptr;
+    Resource* resource = nullptr;  // whose auxiliary surface the state may name; null for the driver's own memory
     bool isWritten = false;
     uint64_t offset = 0;  // of the surface in its memory
+};
+
+// What draws do to depth and stencil.
+struct PassDepthStencil {
+    DepthStencilView& view;
+    uint32_t slice = 0;         // of the resource
+    DepthStencilTests tests{};  // writes and the reference included
+    bool clearsBlocks = false;  // of the hierarchical surface, which the rectangles have to fit
 };
 
 class InternalPass {
@@ -65,7 +81,6 @@ public:
     static constexpr uint32_t kMostSurfaces = 8;
 
     InternalPass(Device& device, const PassDescription& description) : device_(device), description_(description) {}
-    ~InternalPass();
     InternalPass(const InternalPass&) = delete;
     InternalPass& operator=(const InternalPass&) = delete;
 
@@ -75,10 +90,15 @@ public:
         rectangles_ = rectangles;
         verticesBatch_ = 0;
     }
+    void SetDepthStencil(const PassDepthStencil& depthStencil) {
+        depthStencil_.emplace(depthStencil);
+        depthStencilBatch_ = 0;
+    }
 
-    // The first surface is the target. Makes room, and begins anew after a flush. A failure is reported already, and
-    // ends the pass.
-    HRESULT Draw(std::span<const PassSurface> surfaces, uint32_t instances = 1);
+    // A failure is reported already. Whether it fails or not, the pass has to end.
+    HRESULT Draw(std::span<PassSurface> surfaces, uint32_t instances = 1);
+
+    void End();
 
 private:
     SpaceNeed Need(size_t surfaces) const;
@@ -88,15 +108,29 @@ private:
     void WriteRecords();
     void WriteKernel();
     void WriteVertices();
-    void BindSurfaces(std::span<const PassSurface> surfaces);
+    void WriteDepthStencil();
+    void WaitForEarlierUse(std::span<const PassSurface> surfaces);
+    void BindSurfaces(std::span<PassSurface> surfaces);
     void WriteBindingTable(std::span<const uint32_t> surfaceStates);
 
     Device& device_;
     const PassDescription description_;
     std::span<const PassRectangle> rectangles_;
-    uint64_t stateBatch_ = 0;  // the batch that has the pass's state, and the one that has its vertices
+    std::optional<PassDepthStencil> depthStencil_;
+    std::array<const GpuAllocation*, kMostSurfaces> waitedFor_{};  // in this batch
+
+    // The batches that have the pass's state, its vertices and its depth surfaces.
+    uint64_t stateBatch_ = 0;
     uint64_t verticesBatch_ = 0;
+    uint64_t depthStencilBatch_ = 0;
     bool restoresBit5Of7004_ = false;
 };
+
+// --- passes without rectangles ---------------------------------------------------------------------------------------
+
+// They begin with BeginGraphicsCall and LeaveDrawModes. This is the end, given what the latter answered. Room for
+// kPassEndBytes must be there.
+inline constexpr uint32_t kPassEndBytes = kBarrierBytes + kModeBytes + SizeOf<VfStatistics>;
+void EndInternalPass(Device& device, Barrier closing, bool bit5Of7004);
 
 }  // namespace CORE

@@ -19,7 +19,7 @@ namespace CORE {
 struct PassState {
     bool hasAttribute = true;  // each vertex carries four more numbers behind its position
     VfSgvs generatedIds{};
-    DepthStencilTests depthStencil{};  // see PassDescription::depthTarget
+    DepthStencilTests depthStencil{};  // see PassDepthStencil
     ClipState clip{};
     AttributeSetup attributes{};
     WmState wm{};
@@ -76,12 +76,19 @@ constexpr auto Join(const std::tuple<Commands...>& commands) {
     return joined;
 }
 
+// Passes with the same commands are known by their address, so these exist only as constants:
+//
+//     constexpr PassCommands kWithSampler{{.wm = {.barycentrics = kPerspectivePixel}}};
 struct PassCommands {
-    constexpr explicit PassCommands(const PassState& state = {})
-        : dwords(Join(CommandsOf(state))), pixel(state.pixel.Dwords()), hasAttribute(state.hasAttribute) {}
+    consteval explicit PassCommands(const PassState& state = {})
+        : dwords(Join(CommandsOf(state))),
+          pixel(state.pixel.Dwords()),
+          wm(state.wm),
+          hasAttribute(state.hasAttribute) {}
 
     decltype(Join(CommandsOf({}))) dwords;
     std::array<uint32_t, 12> pixel;
+    WmState wm;
     bool hasAttribute;
 };
 

@@ -49,7 +49,7 @@ void CopyCommonColumns(Side<std::byte>& to, Side<const std::byte>& from, Block& 
 
 void CopyBlock(Side<std::byte> to, Side<const std::byte> from, Block block) {
     constexpr uint32_t kCacheLine = 64;
-    if (block.columnBytes == kCommonColumn) {
+    if (block.columns > 1) {
         CopyCommonColumns<kCacheLine / kCommonColumn>(to, from, block);
         CopyCommonColumns<1>(to, from, block);
     } else {

@@ -78,14 +78,35 @@ PassPixel::Texel2D PassPixel::TexelAt(uint32_t attribute) const {
     return {static_cast<int32_t>(std::floor(numbers[0])), static_cast<int32_t>(std::floor(numbers[1]))};
 }
 
+uint32_t PassPixel::ComponentsOf(uint32_t entry) const {
+    const auto& channels = pass_.surfaces.At(entry).format->channels;
+    return static_cast<uint32_t>(std::ranges::count_if(channels, [](Channel channel) { return channel.bits != 0; }));
+}
+
 // --- texels ----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+Color Selected(const Surface& surface, const Color& color) {
+    constexpr uint32_t kOne = 1, kRed = 4;
+    const bool isInteger = surface.format->encoding == Encoding::Uint || surface.format->encoding == Encoding::Sint;
+    Color selected{};
+    for (int i = 0; i < 4; ++i) {
+        const uint32_t source = surface.channelSources >> (9 - 3 * i) & 7;
+        if (source >= kRed) selected[i] = color[source - kRed];
+        if (source == kOne) selected[i] = isInteger ? 1 : std::bit_cast<uint32_t>(1.0f);
+    }
+    return selected;
+}
+
+}  // namespace
 
 Color PassPixel::Fetch(uint32_t entry, int32_t x, int32_t y, uint32_t slice, uint32_t sample) const {
     const Surface& surface = pass_.surfaces.At(entry);
     if (surface.type == SurfaceType::Null) return {};
     const SurfaceImage& image = pass_.surfaces.Source(entry, 0, slice);
     if (!image.Has(x, y) || sample >= surface.shape.sampleCount) return {};
-    return DecodeTexel(*surface.format, image.Read(x, y, sample));
+    return Selected(surface, DecodeTexel(*surface.format, image.Read(x, y, sample)));
 }
 
 Color PassPixel::Filter(uint32_t entry, float u, float v, uint32_t slice) const {

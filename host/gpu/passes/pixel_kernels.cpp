@@ -37,16 +37,26 @@ void EachPixel(PassRectangle& pass) {
     }
 }
 
-// Attribute 1 says where the texel lies in the source, and its third component in which slice.
+// Attribute 1 says where the texel lies in the source.
 void CopyTexel(PassPixel& pixel) {
     const auto [x, y] = pixel.TexelAt(1);
-    pixel.Write(0, pixel.Fetch(1, x, y, static_cast<uint32_t>(pixel.Attribute(1)[2]), pixel.Sample()));
+    pixel.Write(0, pixel.Fetch(1, x, y, 0, pixel.Sample()));
+}
+
+// A target of one component has the stencil value in its highest byte, one of two in the second.
+void JoinDepthStencil(PassPixel& pixel) {
+    const auto [x, y] = pixel.TexelAt(1);
+    const uint32_t depth = pixel.Fetch(1, x, y, 0, pixel.Sample())[0];
+    const uint32_t stencil = pixel.Fetch(2, x, y, 0, pixel.Sample())[0];
+    const bool isWide = pixel.ComponentsOf(0) > 1;
+    pixel.Write(0, isWide ? Color{depth, stencil} : Color{(depth & 0xFFFFFF) | stencil << 24});
 }
 
 constexpr PixelKernel kKernels[] = {
     {KernelNumber::ClearTarget, ClearTarget},
     {KernelNumber::WriteDepthStencil, WriteNothing},
     {KernelNumber::CopyTexels, EachPixel<CopyTexel>},
+    {KernelNumber::JoinDepthStencil, EachPixel<JoinDepthStencil>},
 };
 
 }  // namespace

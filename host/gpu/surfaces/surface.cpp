@@ -97,6 +97,7 @@ Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress) {
     surface.mip = Bits(state[5], 3, 0);
     CheckShape(surface);
     surface.firstMip = Bits(state[5], 7, 4);
+    surface.channelSources = Bits(state[7], 27, 16);
     ReadControl(gpu, state, surface);
     return surface;
 }

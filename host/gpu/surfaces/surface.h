@@ -25,9 +25,10 @@ struct Surface {
     SurfaceShape shape;
     uint64_t address = 0;
     uint32_t firstSlice = 0;
-    uint32_t sliceCount = 1;  // that may be drawn to
-    uint32_t mip = 0;         // that is drawn to
-    uint32_t firstMip = 0;    // that is sampled
+    uint32_t sliceCount = 1;      // that may be drawn to
+    uint32_t mip = 0;             // that is drawn to
+    uint32_t firstMip = 0;        // that is sampled
+    uint32_t channelSources = 0;  // where red, green, blue and alpha of a sampled texel come from, 3 bits each
 
     // What hides some of it from whoever doesn't read that too (surface_image.h). Without an address there is none.
     struct Control {

@@ -15,12 +15,16 @@ class SUITE(InternalPasses) : public CoreTest {
 protected:
     SUITE(InternalPasses)() { adapter.kernel.KeepSubmissions(); }
 
-    HRESULT Draw(const PassDescription& description, const PassRectangle::Attribute& color = {}) {
+    HRESULT Draw(const PassDescription& description, const PassRectangle::Attribute& color = {},
+                 const PassDepthStencil* depthStencil = nullptr) {
         const PassRectangle rectangle{0, 0, 8, 8, color, color, color};
         InternalPass pass(core, description);
         pass.SetRectangles({&rectangle, 1});
-        const PassSurface surface{resource.surfaceState, resource.main, &resource, true};
-        return pass.Draw({&surface, 1});
+        if (depthStencil) pass.SetDepthStencil(*depthStencil);
+        PassSurface surface{resource.surfaceState, &resource.main, &resource, true};
+        const HRESULT hr = pass.Draw({&surface, 1});
+        pass.End();
+        return hr;
     }
 
     // The commands of this kind in all batches since the last call, each from its header on.
@@ -70,16 +74,26 @@ TEST_F(SUITE(InternalPasses), HandSamplersAndConstantsToTheKernel) {
     EXPECT_THAT(Written(0x782F0000, 2), testing::ElementsAre(testing::ElementsAre(0x782F0000, end - 128)));
 }
 
-TEST_F(SUITE(InternalPasses), WriteToTheirDepthTarget) {
-    const auto depth = device.Create(
-        host::Texture{.width = 8, .height = 8, .format = DXGI_FORMAT_D32_FLOAT, .bind = D3D10_DDI_BIND_DEPTH_STENCIL});
-    const auto view = device.Create(host::DepthStencilView{depth});
-    static constexpr PassCommands kWriteDepth{{.depthStencil = {.depthWrite = true}}};
-    ASSERT_EQ(
-        Draw({.kernel = kClearTargetKernel, .commands = kWriteDepth, .depthTarget = ViewFrom<DepthStencilView>(view)}),
-        S_OK);
-    const auto address = static_cast<uint32_t>(AddressOf(ResourceFrom(depth)->main));
-    EXPECT_EQ(Written(0x78050006, 8).back()[2], address);
+// Depth and stencil are written beside the colours, one slice at a time.
+TEST_F(SUITE(InternalPasses), WriteDepthAndStencil) {
+    const auto depth = device.Create(host::Texture{.width = 8,
+                                                   .height = 8,
+                                                   .format = DXGI_FORMAT_D24_UNORM_S8_UINT,
+                                                   .bind = D3D10_DDI_BIND_DEPTH_STENCIL,
+                                                   .slices = 2});
+    constexpr DepthStencilTests kReplace{.depthWrite = true,
+                                         .stencilTest = true,
+                                         .stencilWrite = true,
+                                         .front = {.onPass = 2, .writeMask = 0xFF, .reference = 0x5A}};
+    const PassDepthStencil written{.view = *ViewFrom<DepthStencilView>(device.Create(host::DepthStencilView{depth})),
+                                   .slice = 1,
+                                   .tests = kReplace};
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .width = 8, .height = 8, .depth = 0.5f}, {7}, &written), S_OK);
+    const auto stencil = ReadBack(ResourceFrom(depth)->depth->stencil, 32 * 32);
+    EXPECT_EQ(device.Contents(target)[0], 7u);
+    EXPECT_THAT(device.Contents(depth, 0, 0), testing::Each(0u));
+    EXPECT_THAT(device.Contents(depth, 0, 1), testing::Each(0x800000u));
+    EXPECT_EQ(std::ranges::count(stencil, 0x5A5A5A5Au), 16);
 }
 
 // What the application asks for obeys its predicate, and so can't wait until that has changed.

@@ -99,11 +99,11 @@ size_t TakeAreas(std::span<const D3D10_DDI_RECT>& rectangles, const D3D10_DDI_RE
 
 // One slice of the target. It may have memory of its own, which then holds nothing else.
 PassSurface SliceOf(const RenderTargetView& view, Resource& resource, uint32_t slice, SurfaceState& surface) {
-    if (resource.slices) return {surface, resource.slices[slice], &resource, true};
+    if (resource.slices) return {surface, &resource.slices[slice], &resource, true};
     const ResourceDesc& desc = resource.desc;
     if (!desc.IsBuffer()) surface.Set<surface::kFirstSlice>(slice);
     if (desc.arraySize > 1) surface.Set<surface::kDepth>(desc.arraySize - slice);
-    return {surface, *view.memory, &resource, true, resource.currentOffset + view.offset};
+    return {surface, view.memory, &resource, true, resource.currentOffset + view.offset};
 }
 
 void DrawClear(Device& device, const RenderTargetView& view, Resource& resource, const Color& color,
@@ -123,13 +123,15 @@ void DrawClear(Device& device, const RenderTargetView& view, Resource& resource,
                                .samples = desc.sampleCount,
                                .isPrimary = desc.isPrimary});
     std::array<PassRectangle, InternalPass::kMostRectangles> areas;
+    HRESULT hr = S_OK;
     while (const size_t count = TakeAreas(rectangles, extent, paint, areas)) {
         pass.SetRectangles(std::span(areas).first(count));
-        for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice) {
-            const PassSurface target = SliceOf(view, resource, slice, paint.surface);
-            if (Failed(pass.Draw({&target, 1}))) return;
+        for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount && Succeeded(hr); ++slice) {
+            PassSurface target = SliceOf(view, resource, slice, paint.surface);
+            hr = pass.Draw({&target, 1});
         }
     }
+    pass.End();
 }
 
 }  // namespace

@@ -1,22 +1,28 @@
-// The CPU copies by itself until there are passes for it, and waits for the GPU first.
 #include "driver/core/passes/copies/uploads.h"
 
-#include "driver/core/device/device.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/passes/copies/buffer_copy.h"
+#include "driver/core/passes/copies/texture_copy.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
 
 namespace CORE {
 
 HRESULT LinearUploadPass(Device& device, Resource& destination, uint32_t subresource, const D3D10_DDI_BOX& box,
                          const UploadedRows& rows) {
-    SubresourceMapping mapping;
-    const HRESULT hr = mapping.Lock(device, LockFlags::Write, destination, subresource);
-    if (Succeeded(hr))
-        WriteSubresource(device, destination, subresource, box, rows.memory.cpuAddress + rows.offset,
-                         {.row = rows.pitch});
-    return hr;
+    if (destination.desc.IsBuffer())
+        return CopyBytes(device, {destination.main, uint64_t{destination.currentOffset} + box.left},
+                         {rows.memory, rows.offset}, box.right - box.left);
+    return CopyRows(device, CornerOf(destination, subresource, box), {rows.memory, rows.offset, rows.pitch},
+                    ExtentOf(box));
 }
 
 namespace {
+
+// The CPU is the faster one when it need not wait, but some memory only the GPU can reach.
+bool IsLeftToGpu(const Device& device, Resource& resource, uint32_t subresource) {
+    return resource.desc.Has(kResourceMiscProtected) || IsBusy(device, resource.AllocationOf(subresource)) ||
+           (resource.depth && resource.depth->stencil && IsBusy(device, resource.depth->stencil));
+}
 
 // A box of a subresource, in its own memory and in the resource's `mapCopy`.
 class BothPlaces {
@@ -39,6 +45,10 @@ private:
 
 HRESULT CopyIntoStaging(Device& device, Resource& resource, uint32_t subresource) {
     const D3D10_DDI_BOX box = BoxOf(resource.desc, subresource);
+    if (IsLeftToGpu(device, resource, subresource)) {
+        return CopyTexels(device, CornerOf(resource, subresource, box, &resource.mapCopy),
+                          CornerOf(resource, subresource, box), ExtentOf(box));
+    }
     BothPlaces places;
     const HRESULT hr = places.Lock(device, LockFlags::Read, resource, subresource, box);
     if (Succeeded(hr)) ReadSubresource(device, resource, subresource, box, places.rows.first, places.rows.pitches);
@@ -46,6 +56,10 @@ HRESULT CopyIntoStaging(Device& device, Resource& resource, uint32_t subresource
 }
 
 HRESULT StagingWriteBackPass(Device& device, Resource& resource, uint32_t subresource, const D3D10_DDI_BOX& box) {
+    if (IsLeftToGpu(device, resource, subresource)) {
+        return CopyTexels(device, CornerOf(resource, subresource, box),
+                          CornerOf(resource, subresource, box, &resource.mapCopy), ExtentOf(box));
+    }
     BothPlaces places;
     const HRESULT hr = places.Lock(device, LockFlags::Write, resource, subresource, box);
     if (Succeeded(hr)) WriteSubresource(device, resource, subresource, box, places.rows.first, places.rows.pitches);

@@ -2,6 +2,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/copies/uploads.h"
+#include "driver/core/passes/settling.h"
 #include "driver/core/resources/cpu_access/cpu_writes.h"
 #include "driver/core/resources/cpu_access/map_state.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
@@ -136,7 +137,7 @@ void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresourc
     if (!resource) return;
     Device& device = DeviceFrom(hDevice);
     ReplayRecordedCalls(device);
-    PrepareResourceForUse(device, *resource);
+    SettleMemory(device, *resource);
     if (!pMapped) return ReportError(device, kErrNullArgument, ErrorSite::MapNullRecord);
 
     *pMapped = {};

@@ -3,6 +3,7 @@
 #include "driver/common/round_up.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/copies/uploads.h"
+#include "driver/core/passes/settling.h"
 #include "driver/core/resources/cpu_access/cpu_writes.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
@@ -145,7 +146,7 @@ HRESULT Upload(Device& device, const Update& update) {
     if (!update.rows) return kErrNullArgument;
     if (!IsInside(update.box, desc, update.subresource)) return E_INVALIDARG;
 
-    PrepareResourceForUse(device, update.resource);
+    SettleMemory(device, update.resource);
     update.resource.onlyTexel.reset();
     if (const HRESULT hr = WriteInPlace(device, update); hr != D3DDDIERR_WASSTILLDRAWING) return hr;
     if (!device.uploads) device.uploads = std::make_unique<UploadBuffer>();

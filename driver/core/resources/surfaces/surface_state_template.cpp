@@ -136,25 +136,6 @@ namespace {
 
 constexpr uint32_t kCopyTexelBytes = 16;
 
-constexpr CopyRectangle CopyRows(uint32_t width, uint32_t height, uint32_t offset) {
-    return {width, height, width * kCopyTexelBytes, offset};
-}
-
-// As many wide rows as there are, then four equal ones, then what is left.
-std::array<CopyRectangle, 3> BufferRectangles(uint32_t texels) {
-    constexpr uint32_t kWide = 8192, kHeight = 4;
-    std::array<CopyRectangle, 3> rectangles;
-    uint32_t done = 0;
-    const auto cover = [&](CopyRectangle& rectangle, uint32_t width, uint32_t height) {
-        rectangle = CopyRows(width, height, done * kCopyTexelBytes);
-        done += width * height;
-    };
-    if (texels > kWide * kHeight) cover(rectangles[0], kWide, texels / kWide / kHeight * kHeight);
-    if (texels - done >= kHeight) cover(rectangles[1], (texels - done) / kHeight, kHeight);
-    if (texels > done) cover(rectangles[2], texels - done, 1);
-    return rectangles;
-}
-
 // A surface is no wider than the first.
 std::array<CopyRectangle, 3> TextureRectangles(uint32_t texels, uint32_t height) {
     constexpr uint32_t kWidest = 16384;
@@ -163,17 +144,32 @@ std::array<CopyRectangle, 3> TextureRectangles(uint32_t texels, uint32_t height)
             CopyRectangle{.width = texels - kWidest, .height = height, .offset = height * kWidest * kCopyTexelBytes}};
 }
 
-constexpr uint32_t CopyTexels(uint64_t bytes) {
+constexpr uint32_t CopyTexelsIn(uint64_t bytes) {
     return static_cast<uint32_t>((bytes + kCopyTexelBytes - 1) / kCopyTexelBytes);
 }
 
 }  // namespace
 
+// As many wide rows as there are, then four equal ones, then what is left.
+std::array<CopyRectangle, 3> CopyRectanglesOf(uint32_t texels, uint32_t texelBytes) {
+    constexpr uint32_t kWide = 8192, kHeight = 4;
+    std::array<CopyRectangle, 3> rectangles;
+    uint32_t done = 0;
+    const auto cover = [&](CopyRectangle& rectangle, uint32_t width, uint32_t height) {
+        rectangle = {width, height, width * texelBytes, done * texelBytes};
+        done += width * height;
+    };
+    if (texels > kWide * kHeight) cover(rectangles[0], kWide, texels / kWide / kHeight * kHeight);
+    if (texels - done >= kHeight) cover(rectangles[1], (texels - done) / kHeight, kHeight);
+    if (texels > done) cover(rectangles[2], texels - done, 1);
+    return rectangles;
+}
+
 std::array<CopyRectangle, 3> CopyRectanglesOf(const ResourceDesc& desc) {
-    if (desc.IsBuffer()) return BufferRectangles(CopyTexels(desc.ByteSize()));
+    if (desc.IsBuffer()) return CopyRectanglesOf(CopyTexelsIn(desc.ByteSize()), kCopyTexelBytes);
     if (desc.dimension != D3D10DDIRESOURCE_TEXTURE2D) return {};
     const uint64_t rowBytes = uint64_t{desc.mip0.TexelWidth} * desc.Format().elementBytes;
-    return TextureRectangles(CopyTexels(rowBytes), desc.mip0.TexelHeight);
+    return TextureRectangles(CopyTexelsIn(rowBytes), desc.mip0.TexelHeight);
 }
 
 SurfaceState CopySurfaceStateOf(const Resource& resource) {

@@ -27,6 +27,10 @@ struct CopyRectangle {
     friend bool operator==(const CopyRectangle&, const CopyRectangle&) = default;
 };
 
+// Together they cover so many texels of linear memory, of any size. There are at most kMostCopyTexels.
+inline constexpr uint32_t kMostCopyTexels = 8192 * 16384;
+std::array<CopyRectangle, 3> CopyRectanglesOf(uint32_t texels, uint32_t texelBytes);
+
 // Together they cover a buffer, or the largest mip of a 2D texture; those of size 0 have nothing to cover.
 std::array<CopyRectangle, 3> CopyRectanglesOf(const ResourceDesc& desc);
 

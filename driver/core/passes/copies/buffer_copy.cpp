@@ -1,0 +1,119 @@
+#include "driver/core/passes/copies/buffer_copy.h"
+
+#include "driver/core/cmdbuf/graphics_call.h"
+#include "driver/core/hardware/commands/mi.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/passes/slice_surface.h"
+#include "driver/core/resources/surfaces/surface_state_template.h"
+
+#include <bit>
+
+namespace CORE {
+namespace {
+
+// --- by commands -----------------------------------------------------------------------------------------------------
+
+// A few dwords are copied sooner than drawn. The predicate would not hold these commands back.
+bool IsFewDwords(const Device& device, const BytePlace& to, const BytePlace& from, uint32_t size) {
+    constexpr uint32_t kMostBytes = 64;
+    return size <= kMostBytes && !device.predicationEnabled && (to.offset | from.offset | size) % sizeof(uint32_t) == 0;
+}
+
+HRESULT CopyDwordsByCommands(Device& device, const BytePlace& to, const BytePlace& from, uint32_t size) {
+    const uint32_t bytes = size / sizeof(uint32_t) * SizeOf<MiCopyMemMem> + 2 * kBarrierBytes;
+    if (const HRESULT hr = BeginGraphicsCall(device, {.commands = bytes}); Failed(hr)) return hr;
+    if (IsInBatch(device, to.memory) || IsInBatch(device, from.memory)) EmitBarrier(device, Barrier::FullCacheFlush);
+    ReferenceAllocation(device, from.memory, false);
+    ReferenceAllocation(device, to.memory, true);
+    const bool isGlobal = IsGlobalAddress(device, MemoryUsage::MemoryCopy);
+    for (uint32_t done = 0; done < size; done += sizeof(uint32_t)) {
+        device.commands.stream.Write(
+            MiCopyMemMem{AddressOf(to.memory, to.offset + done), AddressOf(from.memory, from.offset + done), isGlobal});
+    }
+    ForceBarrier(device, Barrier::ReadCacheInvalidate);
+    return S_OK;
+}
+
+// --- by drawing ------------------------------------------------------------------------------------------------------
+
+constexpr PassCommands kCopying{{.wm = {.barycentrics = kPerspectivePixel}}};
+constexpr uint32_t kMostTexels = 16384;  // side by side or below one another
+
+// Rows that follow one another without gaps are one piece of memory.
+class ByteCopy {
+public:
+    ByteCopy(Device& device, const BytePlace& to, const BytePlace& from)
+        : device_(device),
+          to_(to),
+          from_(from),
+          pass_(device,
+                {.kernel = kCopyTexelsKernel, .commands = kCopying, .width = kMostTexels, .height = kMostTexels}) {}
+
+    // The next bytes, in texels that both places are aligned for.
+    void Copy(uint32_t bytes, uint32_t texelBytes) {
+        for (uint32_t left = bytes / texelBytes, texels; left > 0; left -= texels) {
+            texels = std::min(left, kMostCopyTexels);
+            for (const CopyRectangle& rows : CopyRectanglesOf(texels, texelBytes))
+                if (rows.width > 0 && Succeeded(result_)) DrawRows(rows.width, rows.height, RawTexelsOf(texelBytes));
+        }
+    }
+
+    HRESULT End() {
+        pass_.End();
+        return result_;
+    }
+
+private:
+    void DrawRows(uint32_t width, uint32_t height, TexelFormat format) {
+        const auto corner = [](uint32_t x, uint32_t y) {
+            return PassRectangle::Attribute{FloatBits(static_cast<float>(x)), FloatBits(static_cast<float>(y))};
+        };
+        const PassRectangle rows{0,
+                                 0,
+                                 static_cast<float>(width),
+                                 static_cast<float>(height),
+                                 corner(width, height),
+                                 corner(0, height),
+                                 corner(0, 0)};
+        const uint32_t pitch = width * format.bytes;
+        PassSurface surfaces[] = {
+            SurfaceOfRows(device_, to_.memory, to_.offset + done_, pitch, width, height, format, true),
+            SurfaceOfRows(device_, from_.memory, from_.offset + done_, pitch, width, height, format, false),
+        };
+        pass_.SetRectangles({&rows, 1});
+        result_ = pass_.Draw(surfaces);
+        done_ += uint64_t{pitch} * height;
+    }
+
+    Device& device_;
+    const BytePlace to_, from_;
+    InternalPass pass_;
+    uint64_t done_ = 0;
+    HRESULT result_ = S_OK;
+};
+
+// Texels of 16 bytes where source and destination are aligned alike, else as wide as they can be.
+HRESULT DrawBytes(Device& device, const BytePlace& to, const BytePlace& from, uint32_t size) {
+    constexpr uint32_t kWidestTexel = 16;
+    const auto difference = static_cast<uint32_t>(to.offset ^ from.offset);
+    const uint32_t texelBytes = std::min(kWidestTexel, 1u << std::countr_zero(difference | kWidestTexel));
+    const auto misaligned = static_cast<uint32_t>(to.offset % texelBytes);
+    const uint32_t head = std::min(size, (texelBytes - misaligned) % texelBytes);
+    const uint32_t tail = (size - head) % texelBytes;
+
+    ByteCopy copy(device, to, from);
+    copy.Copy(head, 1);
+    copy.Copy(size - head - tail, texelBytes);
+    copy.Copy(tail, 1);
+    return copy.End();
+}
+
+}  // namespace
+
+HRESULT CopyBytes(Device& device, const BytePlace& to, const BytePlace& from, uint32_t size) {
+    if (size == 0) return S_OK;
+    return IsFewDwords(device, to, from, size) ? CopyDwordsByCommands(device, to, from, size)
+                                               : DrawBytes(device, to, from, size);
+}
+
+}  // namespace CORE

@@ -1,0 +1,176 @@
+#include "driver/core/passes/copies/region_copy.h"
+
+#include "driver/common/copy.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/passes/copies/buffer_copy.h"
+#include "driver/core/passes/settling.h"
+#include "driver/core/resources/cpu_access/subresource_copy.h"
+#include "driver/core/resources/pending_work.h"
+#include "driver/core/resources/surfaces/surface_allocation.h"
+
+#include <algorithm>
+
+namespace CORE {
+namespace {
+
+struct Copy {
+    CopySide to, from;
+    CopyExtent extent;
+
+    bool IsInBuffers() const { return to.resource.desc.IsBuffer() && from.resource.desc.IsBuffer(); }
+    BytePlace ToBytes() const { return {to.resource.main, uint64_t{to.resource.currentOffset} + to.x}; }
+    BytePlace FromBytes() const { return {from.resource.main, uint64_t{from.resource.currentOffset} + from.x}; }
+};
+
+// --- routes ----------------------------------------------------------------------------------------------------------
+
+bool OverlapsItself(const Device&, const Copy& copy) {
+    const auto& [to, from, extent] = copy;
+    const auto overlap = [](uint32_t one, uint32_t other, uint32_t size) {
+        return one < uint64_t{other} + size && other < uint64_t{one} + size;
+    };
+    return &to.resource == &from.resource && to.subresource == from.subresource &&
+           overlap(to.x, from.x, extent.width) && overlap(to.y, from.y, extent.height) &&
+           overlap(to.z, from.z, extent.depth);
+}
+
+HRESULT CopyThroughTemporary(Device& device, const Copy& copy) {
+    GpuAllocation temporary;
+    if (copy.IsInBuffers()) {
+        const uint32_t size = copy.extent.width;
+        HRESULT hr = CreateInternalAllocation(device, AllocationKind::DataBlob, size, temporary);
+        if (Failed(hr)) return hr;
+        hr = CopyBytes(device, {temporary}, copy.FromBytes(), size);
+        return Failed(hr) ? hr : CopyBytes(device, copy.ToBytes(), {temporary}, size);
+    }
+
+    // The resource keeps a copy that is small, for the next time.
+    constexpr uint64_t kMostKeptBytes = 1 << 20;
+    Resource& resource = copy.from.resource;
+    if (const HRESULT hr = AllocateMapCopy(device, resource); Failed(hr)) return hr;
+    CopySide between = copy.from;
+    between.copy = &resource.mapCopy;
+    HRESULT hr = CopyTexels(device, between, copy.from, copy.extent);
+    if (Succeeded(hr)) hr = CopyTexels(device, copy.to, between, copy.extent);
+    if (resource.mapCopy.surfaceSize > kMostKeptBytes && resource.mappedSubresources == 0)
+        DestroyAllocation(resource.mapCopy);
+    return hr;
+}
+
+// What the application reads back is there at once when the GPU has nothing to do with it.
+bool IsSmallAndIdle(const Device& device, const Copy& copy) {
+    constexpr uint32_t kSmallBytes = 4096;
+    const ResourceDesc &to = copy.to.resource.desc, &from = copy.from.resource.desc;
+    const auto isOthers = [](const ResourceDesc& desc) { return desc.IsShared() || desc.Has(kResourceMiscProtected); };
+    return copy.IsInBuffers() && to.usage == D3D10_DDI_USAGE_STAGING && to.ByteSize() < kSmallBytes &&
+           !device.predicationEnabled && !isOthers(to) && !isOthers(from) && !IsBusy(device, copy.to.resource.main) &&
+           !IsBusy(device, copy.from.resource.main);
+}
+
+HRESULT CopyOnCpu(Device& device, const Copy& copy) {
+    const BytePlace to = copy.ToBytes(), from = copy.FromBytes();
+    CpuMapping written, read;
+    HRESULT hr = written.Lock(device, LockFlags::Write, to.memory);
+    if (Succeeded(hr)) hr = read.Lock(device, LockFlags::Read, from.memory);
+    if (Succeeded(hr)) FastMemCopy(written.Bytes() + to.offset, read.Bytes() + from.offset, copy.extent.width);
+    return hr;
+}
+
+bool IsInBuffers(const Device&, const Copy& copy) {
+    return copy.IsInBuffers();
+}
+HRESULT CopyBytes(Device& device, const Copy& copy) {
+    return CopyBytes(device, copy.ToBytes(), copy.FromBytes(), copy.extent.width);
+}
+
+bool Always(const Device&, const Copy&) {
+    return true;
+}
+HRESULT CopyTexels(Device& device, const Copy& copy) {
+    return CopyTexels(device, copy.to, copy.from, copy.extent);
+}
+
+// The first that fits is taken.
+struct Route {
+    bool (*fits)(const Device&, const Copy&);
+    HRESULT (*run)(Device&, const Copy&);
+};
+constexpr Route kRoutes[] = {
+    {OverlapsItself, CopyThroughTemporary},
+    {IsSmallAndIdle, CopyOnCpu},
+    {IsInBuffers, CopyBytes},
+    {Always, CopyTexels},
+};
+
+// --- before and after ------------------------------------------------------------------------------------------------
+
+// The pipeline may have read the old contents already.
+void NoteWritten(Device& device, Resource& resource) {
+    resource.onlyTexel.reset();
+    if (resource.depth) resource.depth->cpuWritten = true;
+    for (uint32_t stage = 0; stage < kStages; ++stage)
+        if (resource.boundCbSlots[stage] != 0) device.marks.cbRangesDirty |= MaskOf(Stage(stage));
+}
+
+HRESULT Run(Device& device, const Copy& copy) {
+    const auto* route = std::ranges::find_if(kRoutes, [&](const Route& row) { return row.fits(device, copy); });
+    const HRESULT hr = route->run(device, copy);
+    if (Succeeded(hr)) NoteWritten(device, copy.to.resource);
+    return hr;
+}
+
+// A clear of what is overwritten anyway need not be carried out, if the predicate can't hold the copy back.
+void DropPendingClear(const Device& device, Resource& resource) {
+    if (resource.pendingClear && resource.pendingClear->IsWaiting() && !device.predicationEnabled)
+        resource.pendingClear->clear = {};
+}
+
+}  // namespace
+
+void CopyRegion(Device& device, const CopySide& to, const CopySide& from, const CopyExtent& extent) {
+    SettleMemory(device, from.resource);
+    SettleMemory(device, to.resource);
+    Run(device, {to, from, extent});
+}
+
+void CopyResource(Device& device, Resource& to, Resource& from) {
+    if (&to == &from) return;
+    DropPendingClear(device, to);
+    SettleMemory(device, from);
+    SettleMemory(device, to);
+    const uint32_t subresources = std::min(to.desc.SubresourceCount(), from.desc.SubresourceCount());
+    for (uint32_t i = 0; i < subresources; ++i) {
+        CopyExtent extent = ExtentOf(BoxOf(from.desc, i));
+        if (to.desc.IsBuffer()) extent.width = std::min(extent.width, to.desc.ByteSize());
+        if (Failed(Run(device, {{to, i}, {from, i}, extent}))) return;
+    }
+}
+
+// --- device functions ------------------------------------------------------------------------------------------------
+
+void DDI_CALL ResourceCopy(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc) {
+    Resource *const to = ResourceFrom(hDst), *const from = ResourceFrom(hSrc);
+    if (to && from) CopyResource(DeviceFrom(hDevice), *to, *from);
+}
+
+void DDI_CALL ResourceCopyRegion(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, UINT dstSubresource, UINT dstX,
+                                 UINT dstY, UINT dstZ, D3D10DDI_HRESOURCE hSrc, UINT srcSubresource,
+                                 const D3D10_DDI_BOX* pSrcBox, UINT copyFlags) {
+    Resource *const to = ResourceFrom(hDst), *const from = ResourceFrom(hSrc);
+    if (!to || !from || dstSubresource >= to->desc.SubresourceCount()) return;
+    if (srcSubresource >= from->desc.SubresourceCount()) return;
+    const D3D10_DDI_BOX box = pSrcBox ? *pSrcBox : BoxOf(from->desc, srcSubresource);
+    if (IsEmpty(box) || !IsInside(box, from->desc, srcSubresource)) return;
+
+    CopyExtent extent = ExtentOf(box);
+    if (to->desc.IsBuffer()) {  // a texture's surface ends where it has to
+        if (dstX >= to->desc.ByteSize()) return;
+        extent.width = std::min(extent.width, to->desc.ByteSize() - dstX);
+    }
+    Device& device = DeviceFrom(hDevice);
+    if (copyFlags == D3D11_1DDI_COPY_DISCARD) DropPendingClear(device, *to);
+    CopyRegion(device, {*to, dstSubresource, dstX, dstY, dstZ}, CornerOf(*from, srcSubresource, box), extent);
+}
+
+}  // namespace CORE

@@ -1,0 +1,170 @@
+#include "driver/core/passes/copies/texture_copy.h"
+
+#include "driver/core/passes/slice_surface.h"
+
+namespace CORE {
+namespace {
+
+// --- what is drawn -------------------------------------------------------------------------------------------------
+
+constexpr PassCommands kCopying{{.wm = {.barycentrics = kPerspectivePixel}}};
+constexpr PassCommands kCopyingSamples{{.wm = {.barycentrics = kPerspectivePixel}, .pixelExtra = {.perSample = true}}};
+
+// Elements of a plane, or narrower texels of them.
+struct Area {
+    uint32_t left, top, width, height;
+};
+
+// Blocks that the extent touches count whole. The second plane of a format has half the size.
+Area AreaOf(const CopySide& side, uint32_t plane, const CopyExtent& extent) {
+    const FormatInfo& format = side.resource.desc.Format();
+    const uint32_t shrink = format.planeCount > 1 ? plane + 1 : 1;
+    const uint32_t blockWidth = format.blockWidth * shrink, blockHeight = format.blockHeight * shrink;
+    const uint32_t left = side.x / blockWidth, top = side.y / blockHeight;
+    return {left, top, (side.x + extent.width + blockWidth - 1) / blockWidth - left,
+            (side.y + extent.height + blockHeight - 1) / blockHeight - top};
+}
+
+// The corners carry where the texels are in the source.
+PassRectangle RectangleOf(const Area& to, const Area& from) {
+    const auto texel = [](uint32_t x, uint32_t y) {
+        return PassRectangle::Attribute{FloatBits(static_cast<float>(x)), FloatBits(static_cast<float>(y))};
+    };
+    const uint32_t right = from.left + from.width, bottom = from.top + from.height;
+    return {.left = static_cast<float>(to.left),
+            .top = static_cast<float>(to.top),
+            .right = static_cast<float>(to.left + from.width),
+            .bottom = static_cast<float>(to.top + from.height),
+            .atRightBottom = texel(right, bottom),
+            .atLeftBottom = texel(from.left, bottom),
+            .atLeftTop = texel(from.left, from.top)};
+}
+
+// Draws a slice at a time, with the binding table surfaces(slice). Its first entry is the target.
+template <class Surfaces>
+HRESULT Draw(Device& device, const CopySide& to, const PassRectangle& rectangle, uint32_t slices, Surfaces surfaces,
+             const BuiltinKernel& kernel = kCopyTexelsKernel) {
+    const ResourceDesc& desc = to.resource.desc;
+    InternalPass pass(device, {.kernel = kernel,
+                               .commands = desc.sampleCount > 1 ? kCopyingSamples : kCopying,
+                               .width = static_cast<uint32_t>(rectangle.right),
+                               .height = static_cast<uint32_t>(rectangle.bottom),
+                               .samples = desc.sampleCount,
+                               .isPrimary = desc.isPrimary});
+    pass.SetRectangles({&rectangle, 1});
+    HRESULT hr = S_OK;
+    for (uint32_t slice = 0; slice < slices && Succeeded(hr); ++slice) {
+        auto table = surfaces(slice);
+        hr = pass.Draw(table);
+    }
+    pass.End();
+    return hr;
+}
+
+PassSurface Written(Device& device, const CopySide& to, uint32_t slice, uint32_t plane, TexelFormat format) {
+    return SurfaceOf(device, to.resource, {to.subresource, to.z + slice, plane, to.copy}, format, true);
+}
+PassSurface Read(Device& device, const CopySide& from, uint32_t slice, uint32_t plane, TexelFormat format) {
+    return SurfaceOf(device, from.resource, {from.subresource, from.z + slice, plane, from.copy}, format, false);
+}
+
+// --- planes ----------------------------------------------------------------------------------------------------------
+
+// Elements of 12 bytes are three texels each, which may be more than a surface holds side by side. They always lie in
+// linear memory, so that a surface can begin anywhere.
+constexpr uint32_t kTripleBytes = 12;
+
+template <class Source>
+HRESULT CopyTriples(Device& device, const CopySide& to, const CopyExtent& extent, uint32_t sourceLeft,
+                    uint32_t sourceTop, Source source) {
+    constexpr uint32_t kMostColumns = 16383;
+    const TexelFormat format = RawTexelsOf(kTripleBytes);
+    const auto cut = [&](PassSurface surface, uint32_t left, uint32_t count) {
+        surface.offset += uint64_t{left} * format.bytes;
+        surface.state.Set<surface::kWidth>(count);
+        return surface;
+    };
+    HRESULT hr = S_OK;
+    for (uint32_t done = 0, count; done < extent.width * 3 && Succeeded(hr); done += count) {
+        count = std::min(extent.width * 3 - done, kMostColumns);
+        const PassRectangle rectangle =
+            RectangleOf({0, to.y, count, extent.height}, {0, sourceTop, count, extent.height});
+        hr = Draw(device, to, rectangle, extent.depth, [&](uint32_t slice) {
+            return std::array{cut(Written(device, to, slice, 0, format), to.x * 3 + done, count),
+                              cut(source(slice, format), sourceLeft * 3 + done, count)};
+        });
+    }
+    return hr;
+}
+
+HRESULT CopyPlane(Device& device, const CopySide& to, const CopySide& from, const CopyExtent& extent, uint32_t plane) {
+    const uint32_t elementBytes = ElementBytesOf(from.resource, plane, from.copy);
+    if (elementBytes == kTripleBytes) {
+        return CopyTriples(device, to, extent, from.x, from.y,
+                           [&](uint32_t slice, TexelFormat format) { return Read(device, from, slice, 0, format); });
+    }
+    const TexelFormat format = RawTexelsOf(elementBytes);
+    const PassRectangle rectangle = RectangleOf(AreaOf(to, plane, extent), AreaOf(from, plane, extent));
+    return Draw(device, to, rectangle, extent.depth, [&](uint32_t slice) {
+        return std::array{Written(device, to, slice, plane, format), Read(device, from, slice, plane, format)};
+    });
+}
+
+// --- depth and stencil -----------------------------------------------------------------------------------------------
+
+// Where an element holds both, depth comes first: in its lowest 24 bits, or in its first dword.
+bool IsWide(const CopySide& combined) {
+    return combined.resource.desc.Format().elementBytes == 8;
+}
+
+HRESULT TakeApart(Device& device, const CopySide& to, const CopySide& from, const CopyExtent& extent) {
+    const PassRectangle rectangle = RectangleOf(AreaOf(to, 0, extent), AreaOf(from, 0, extent));
+    const TexelFormat whole = IsWide(from) ? RawTexelsOf(8) : RawTexelsOf(4);
+    const HRESULT hr = Draw(device, to, rectangle, extent.depth, [&](uint32_t slice) {
+        return std::array{Written(device, to, slice, 0, RawTexelsOf(4)), Read(device, from, slice, 0, whole)};
+    });
+    if (Failed(hr)) return hr;
+    const TexelFormat stencil =
+        IsWide(from) ? TexelFormat{SurfaceFormat::X32_G8X24_UINT, 8} : TexelFormat{SurfaceFormat::X24_G8_UINT, 4};
+    return Draw(device, to, rectangle, extent.depth, [&](uint32_t slice) {
+        PassSurface source = Read(device, from, slice, 0, stencil);
+        source.state.Set<surface::kRedFrom>(ChannelSource::Green);
+        return std::array{Written(device, to, slice, 1, RawTexelsOf(1)), source};
+    });
+}
+
+HRESULT PutTogether(Device& device, const CopySide& to, const CopySide& from, const CopyExtent& extent) {
+    const PassRectangle rectangle = RectangleOf(AreaOf(to, 0, extent), AreaOf(from, 0, extent));
+    const auto surfaces = [&](uint32_t slice) {
+        return std::array{Written(device, to, slice, 0, IsWide(to) ? RawTexelsOf(8) : RawTexelsOf(4)),
+                          Read(device, from, slice, 0, RawTexelsOf(4)), Read(device, from, slice, 1, RawTexelsOf(1))};
+    };
+    return Draw(device, to, rectangle, extent.depth, surfaces, kJoinDepthStencilKernel);
+}
+
+}  // namespace
+
+HRESULT CopyTexels(Device& device, const CopySide& to, const CopySide& from, const CopyExtent& extent) {
+    const uint32_t planes = PlaneCountOf(from.resource, from.copy), planesWritten = PlaneCountOf(to.resource, to.copy);
+    if (planes < planesWritten) return TakeApart(device, to, from, extent);
+    if (planes > planesWritten) return PutTogether(device, to, from, extent);
+    HRESULT hr = S_OK;
+    for (uint32_t plane = 0; plane < planes && Succeeded(hr); ++plane) hr = CopyPlane(device, to, from, extent, plane);
+    return hr;
+}
+
+HRESULT CopyRows(Device& device, const CopySide& to, const LinearTexels& rows, const CopyExtent& extent) {
+    const auto source = [&](uint32_t, TexelFormat format) {
+        const Area area = AreaOf(to, 0, extent);
+        return SurfaceOfRows(device, rows.memory, rows.offset, rows.pitch, area.width, area.height, format, false);
+    };
+    const uint32_t elementBytes = ElementBytesOf(to.resource, 0, to.copy);
+    if (elementBytes == kTripleBytes) return CopyTriples(device, to, extent, 0, 0, source);
+    const TexelFormat format = RawTexelsOf(elementBytes);
+    const Area area = AreaOf(to, 0, extent);
+    return Draw(device, to, RectangleOf(area, {0, 0, area.width, area.height}), 1, [&](uint32_t slice) {
+        return std::array{Written(device, to, slice, 0, format), source(slice, format)};
+    });
+}
+
+}  // namespace CORE

@@ -1,0 +1,85 @@
+#include "driver/core/passes/resolves/control_surface.h"
+
+#include "driver/common/round_up.h"
+#include "driver/core/queries/predication.h"
+
+namespace CORE {
+namespace {
+
+// An instance of the rectangle for each slice.
+constexpr PassCommands kResolve{{
+    .generatedIds = {.instanceId = {true, 1, 0}},
+    .clip = {.firstSliceOnly = false},
+    .pixel = {.resolve = FastClearResolve::Full},
+}};
+
+uint32_t SlicesOfMip(const Resource& resource, uint32_t mip) {
+    if (resource.slices) return 1;
+    return resource.desc.IsVolume() ? std::max(resource.desc.mip0.TexelDepth >> mip, 1u) : resource.desc.arraySize;
+}
+
+}  // namespace
+
+PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip) {
+    constexpr uint32_t kRowBytes = 256, kRows = 32;
+    const uint32_t width = std::max(desc.mip0.TexelWidth >> mip, 1u);
+    const uint32_t height = std::max(desc.mip0.TexelHeight >> mip, 1u);
+    uint32_t columns, rows = (height + 1) / 2;
+    switch (desc.sampleCount) {
+        case 1: {
+            const uint32_t texels = kRowBytes / desc.Format().elementBytes;
+            columns = RoundUp(width, 2 * texels) / texels;
+            rows = RoundUp(height, 2 * kRows) / kRows;
+            break;
+        }
+        case 2:
+        case 4:
+            columns = (width + 7) / 8;
+            break;
+        case 8:
+            columns = (width + 1) / 2;
+            break;
+        default:
+            columns = width;
+    }
+    return {0, 0, static_cast<float>(columns), static_cast<float>(rows), {}, {}, {}};
+}
+
+PassSurface SurfaceOfMip(Resource& resource, uint32_t mip, GpuAllocation& memory) {
+    PassSurface surface{resource.surfaceState, &memory, &resource, true};
+    const uint32_t slices = SlicesOfMip(resource, mip);
+    if (resource.desc.IsVolume()) {
+        surface.state.Set<surface::kTargetExtent>(slices);
+    } else {
+        surface.state.Set<surface::kType>(SurfaceType::TwoD);
+        surface.state.Set<surface::kDepth>(slices);
+    }
+    surface.state.Set<surface::kLevel>(mip);
+    return surface;
+}
+
+void ResolveControlSurface(Device& device, Resource& resource) {
+    const ScopedPredicationOff predicationOff(device);
+    const ResourceDesc& desc = resource.desc;
+    HRESULT hr = S_OK;
+    for (uint32_t mip = 0; mip < desc.mipLevels && Succeeded(hr); ++mip) {
+        const PassRectangle blocks = BlocksOfMip(desc, mip);
+        InternalPass pass(device, {.kernel = kClearTargetKernel,
+                                   .commands = kResolve,
+                                   .width = static_cast<uint32_t>(blocks.right),
+                                   .height = static_cast<uint32_t>(blocks.bottom),
+                                   .samples = desc.sampleCount,
+                                   .closing = Barrier::RenderTargetFlush});
+        pass.SetRectangles({&blocks, 1});
+        for (GpuAllocation& memory : resource.Allocations()) {
+            PassSurface surface = SurfaceOfMip(resource, mip, memory);
+            if (hr = pass.Draw({&surface, 1}, SlicesOfMip(resource, mip)); Failed(hr)) break;
+        }
+        pass.End();
+    }
+    if (Failed(hr)) return;
+    resource.aux.resolvePending = resource.aux.writtenSinceResolve = false;
+    resource.aux.resolved = true;
+}
+
+}  // namespace CORE

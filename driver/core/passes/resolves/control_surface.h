@@ -1,0 +1,18 @@
+// Passes on the blocks of a colour surface that its control surface knows to be compressed or cleared.
+#pragma once
+
+#include "driver/core/passes/internal_pass.h"
+
+namespace CORE {
+
+// All blocks of a mip. The pixels of such a pass stand for several texels each, and its commands say what becomes of
+// them (PixelStage).
+PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip);
+
+// All slices of a mip with their control surface. Slices with memory of their own have a surface each.
+PassSurface SurfaceOfMip(Resource& resource, uint32_t mip, GpuAllocation& memory);
+
+// Lets the surface's own memory hold what its blocks stand for.
+void ResolveControlSurface(Device& device, Resource& resource);
+
+}  // namespace CORE

@@ -1,0 +1,12 @@
+// A resource's own memory may be behind: blocks of it are compressed or only marked as cleared. Whoever reads or writes
+// that memory without knowing of its control surface or its hierarchical depth settles it first: the CPU, copies that
+// move bytes, other devices, the display.
+#pragma once
+
+#include "driver/core/resources/resource.h"
+
+namespace CORE {
+
+void SettleMemory(Device& device, Resource& resource);
+
+}  // namespace CORE

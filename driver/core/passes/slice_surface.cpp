@@ -1,0 +1,76 @@
+#include "driver/core/passes/slice_surface.h"
+
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/resources/cpu_access/subresource_copy.h"
+#include "driver/core/resources/surfaces/surface_state_template.h"
+
+namespace CORE {
+namespace {
+
+bool HasSeparateStencil(const Resource& resource) {
+    return resource.depth && resource.depth->stencil;
+}
+
+}  // namespace
+
+uint32_t PlaneCountOf(const Resource& resource, const GpuAllocation* copy) {
+    return !copy && HasSeparateStencil(resource) ? 2 : resource.desc.Format().planeCount;
+}
+
+TexelFormat RawTexelsOf(uint32_t elementBytes) {
+    switch (elementBytes) {
+        case 1:
+            return {SurfaceFormat::R8_UINT, 1};
+        case 2:
+            return {SurfaceFormat::R16_UINT, 2};
+        case 8:
+            return {SurfaceFormat::R32G32_UINT, 8};
+        case 16:
+            return {SurfaceFormat::R32G32B32A32_UINT, 16};
+        default:
+            return {SurfaceFormat::R32_UINT, 4};
+    }
+}
+
+uint32_t ElementBytesOf(const Resource& resource, uint32_t plane, const GpuAllocation* copy) {
+    if (!copy && HasSeparateStencil(resource) && plane == 1) return 1;
+    const SurfaceLayout& layout = copy ? *copy->layout : resource.Layout();
+    return layout.request.elementBytes * (plane + 1);  // both colour differences share an element
+}
+
+PassSurface SurfaceOf(Device& device, Resource& resource, const SlicePart& part, TexelFormat format, bool isWritten) {
+    const bool isStencil = !part.copy && HasSeparateStencil(resource) && part.plane == 1;
+    GpuAllocation& memory = part.copy   ? *part.copy
+                            : isStencil ? resource.depth->stencil
+                                        : resource.AllocationOf(part.subresource);
+    const SubresourceIndex index =
+        part.copy ? IndexOf(resource.desc, part.subresource) : IndexInMemory(resource, part.subresource);
+    const SubresourcePlace place = device.adapter.layouts->PlaceSubresource(
+        *memory.layout, index.mip, index.slice + part.depthSlice, isStencil ? 0 : part.plane);
+
+    PassSurface surface{.memory = &memory, .resource = &resource, .isWritten = isWritten, .offset = place.offset};
+    SurfaceState& state = surface.state;
+    DescribeMemory(device, memory, state);
+    SetSurfaceFormat(device, state, format.format);
+    state.Set<surface::kType>(SurfaceType::TwoD);
+    state.Set<surface::kWidth>(place.rowBytes / format.bytes);
+    state.Set<surface::kHeight>(place.rows);
+    state.Set<surface::kYOffset>(place.firstRow);
+    state.Set<surface::kSampleCode>(SampleCode(resource.desc.sampleCount));
+    return surface;
+}
+
+PassSurface SurfaceOfRows(Device& device, GpuAllocation& memory, uint64_t offset, uint32_t pitch, uint32_t width,
+                          uint32_t height, TexelFormat format, bool isWritten) {
+    PassSurface surface{.memory = &memory, .isWritten = isWritten, .offset = offset};
+    SurfaceState& state = surface.state;
+    SetSurfaceFormat(device, state, format.format);
+    state.Set<surface::kMemoryControl>(MemoryControl(device, memory));
+    state.Set<surface::kType>(SurfaceType::TwoD);
+    state.Set<surface::kWidth>(width);
+    state.Set<surface::kHeight>(height);
+    state.Set<surface::kPitch>(pitch);
+    return surface;
+}
+
+}  // namespace CORE

@@ -1,0 +1,39 @@
+// One plane of one slice of a mip as a surface of its own. Passes that move texels see all resources alike that way,
+// whatever their dimension, mips and blocks.
+#pragma once
+
+#include "driver/core/passes/internal_pass.h"
+
+namespace CORE {
+
+struct SlicePart {
+    uint32_t subresource = 0;
+    uint32_t depthSlice = 0;  // of a volume
+    uint32_t plane = 0;
+    GpuAllocation* copy = nullptr;  // linear memory with the same subresources, in place of the resource's own
+};
+
+// Depth and stencil in separate surfaces are two planes. A copy keeps them together.
+uint32_t PlaneCountOf(const Resource& resource, const GpuAllocation* copy = nullptr);
+
+// Bytes of an element in a plane.
+uint32_t ElementBytesOf(const Resource& resource, uint32_t plane, const GpuAllocation* copy = nullptr);
+
+// How the texels of such a surface are read or written. They may be narrower than the resource's.
+struct TexelFormat {
+    SurfaceFormat format;
+    uint32_t bytes;
+};
+
+// Keeps every bit. Elements of 12 bytes are three texels.
+TexelFormat RawTexelsOf(uint32_t elementBytes);
+
+// The surface lies in the resource's own memory and names no auxiliary surface: the resource has to be settled. Its
+// state says how many texels wide and high it is.
+PassSurface SurfaceOf(Device& device, Resource& resource, const SlicePart& part, TexelFormat format, bool isWritten);
+
+// Rows of texels in linear memory.
+PassSurface SurfaceOfRows(Device& device, GpuAllocation& memory, uint64_t offset, uint32_t pitch, uint32_t width,
+                          uint32_t height, TexelFormat format, bool isWritten);
+
+}  // namespace CORE

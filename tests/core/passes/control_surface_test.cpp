@@ -1,0 +1,52 @@
+// Compressed surfaces: only passes that know of their control surface see through them.
+#include "driver/core/passes/settling.h"
+#include "tests/colors.h"
+#include "tests/core/core_test.h"
+#include "tests/resource_flags.h"
+
+namespace CORE {
+namespace {
+
+class SUITE(ControlSurfaces) : public testing::Test {
+protected:
+    const SwitchedOn compression{"RenderCompression"};
+    OpenedDevice opened;
+    host::Device& device = opened.device;
+
+    D3D10DDI_HRESOURCE Cleared(const host::Texture& texture) {
+        const auto target = device.Create(texture);
+        const std::vector<D3D10_DDI_RECT> all = {{0, 0, 1000, 1000}};
+        for (UINT mip = 0; mip < texture.mips; ++mip) {
+            const auto view = device.Create(host::RenderTargetView{.resource = target, .mip = mip});
+            device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, kGreen.data(), all.data(), 1);
+        }
+        return target;
+    }
+};
+
+TEST_F(SUITE(ControlSurfaces), HoldTexelsBackUntilTheyAreSettled) {
+    const host::Texture texture{.width = 150, .height = 70, .bind = kTarget | kSampled, .mips = 3, .slices = 2};
+    const auto target = Cleared(texture);
+    device.Finish();
+    EXPECT_NE(device.Contents(target)[0], kGreenTexel);
+
+    SettleMemory(opened.core, *ResourceFrom(target));
+    device.Finish();
+    for (UINT mip = 0; mip < texture.mips; ++mip)
+        for (UINT slice = 0; slice < texture.slices; ++slice)
+            EXPECT_THAT(device.Contents(target, mip, slice), testing::Each(kGreenTexel)) << mip << ", " << slice;
+}
+
+TEST_F(SUITE(ControlSurfaces), AreSettledBeforeTheirTexelsMove) {
+    const auto source = Cleared({.width = 40, .height = 20, .bind = kTarget | kSampled});
+    const auto target = device.Create(host::Texture{.width = 40, .height = 20, .bind = kSampled});
+    const D3D10_DDI_BOX box{1, 2, 0, 9, 6, 1};
+    device.ResourceCopyRegion(target, 0, 3, 5, 0, source, 0, &box, 0);
+    device.Finish();
+    const auto texels = device.Contents(target);
+    EXPECT_EQ(std::ranges::count(texels, kGreenTexel), 8 * 4);
+    EXPECT_EQ(texels[5 * 40 + 3], kGreenTexel);
+}
+
+}  // namespace
+}  // namespace CORE
