@@ -5,7 +5,7 @@
 #include "driver/core/device/device.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/memory/gpu_access.h"
-#include "driver/core/shaders/stage_traits.h"
+#include "driver/core/shaders/compile_traits.h"
 
 #include <vector>
 
@@ -31,12 +31,12 @@ ToolView DescribeForTool(Stage stage, const CompiledProgram& program, uint32_t k
         case Stage::Pixel:
             return {8u << kernel, kFirstToolKind + kernel, kPixelNames[kernel]};
         case Stage::Domain:
-            return {kernel ? 4u : 8u, kFirstToolKind + 1 - kernel, TraitsOf(stage).name};
+            return {kernel ? 4u : 8u, kFirstToolKind + 1 - kernel, CompileTraitsOf(stage).name};
         case Stage::Compute:
             return {8u << static_cast<const CompiledComputeProgram&>(program).width, kFirstToolKind,
-                    TraitsOf(stage).name};
+                    CompileTraitsOf(stage).name};
         default:
-            return {8, kFirstToolKind, TraitsOf(stage).name};
+            return {8, kFirstToolKind, CompileTraitsOf(stage).name};
     }
 }
 
@@ -51,7 +51,7 @@ struct KernelCopy {
 void OfferToTool(ToolLink& tool, Stage stage, const ProgramToPlace& place, uint32_t index, KernelCopy& copy) {
     const ToolView view = DescribeForTool(stage, place.compiled, index);
     const auto& words = place.compiled.kernels[index].toolWords;
-    const TrazoKernelAnswer answer = tool.KernelBuilt({.stage = TraitsOf(stage).toolStage,
+    const TrazoKernelAnswer answer = tool.KernelBuilt({.stage = CompileTraitsOf(stage).toolStage,
                                                        .lanes = view.lanes,
                                                        .code = copy.code,
                                                        .size = copy.size,

@@ -4,7 +4,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/shader_object.h"
-#include "driver/core/shaders/stage_traits.h"
+#include "driver/core/shaders/compile_traits.h"
 
 #include <algorithm>
 #include <memory>
@@ -64,7 +64,7 @@ std::string CommentOn(Device& device, ShaderObject& shader) {
     if (!program) return {};
     const std::string code = Disassemble(device, KernelToShow(*program->compiled));
     if (code.empty()) return {};
-    return std::string("<comments>\n<shader ilsource=\"DXBC\" stage=\"") + TraitsOf(shader.stage).acronym +
+    return std::string("<comments>\n<shader ilsource=\"DXBC\" stage=\"") + CompileTraitsOf(shader.stage).acronym +
            "\">\n<comment>\n<![CDATA[// This is a DX11 driver generated header comment \n" + code +
            "]]>\n</comment>\n</shader>\n</comments>\n";
 }

@@ -3,7 +3,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/shader_object.h"
-#include "driver/core/shaders/stage_traits.h"
+#include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/stream_output_state.h"
 
 namespace CORE {
@@ -35,7 +35,7 @@ bool StartFirstProgram(Device& device, ShaderObject& shader) {
     };
     const bool found = isCached(Full) || (BeginsInHaste(device, shader.stage) && isCached(Quick));
     const bool isFirst = !found && !device.compiler->hasCompiled[static_cast<uint32_t>(shader.stage)].exchange(true);
-    if (!found && !(isFirst && TraitsOf(shader.stage).firstHere))
+    if (!found && !(isFirst && CompileTraitsOf(shader.stage).firstHere))
         return SubmitCompileJob(device, *program, device.compiler->priorities.Next());
     RunCompileJob(device, *program);
     return false;
@@ -52,7 +52,7 @@ void CreateShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader, Stage stag
                   const TessellationSignatures* signatures) {
     Device& device = DeviceFrom(hDevice);
     PutObject<ShaderObject>(hShader.pDrvPrivate, nullptr);
-    const ErrorSite site = TraitsOf(stage).site;
+    const ErrorSite site = CompileTraitsOf(stage).site;
     if (!IsCodeOf(stage, code)) return ReportError(device, kErrNullArgument, site);
     CreateShader(device, hShader, stage, {.code = code, .signatures = signatures}, site);
 }

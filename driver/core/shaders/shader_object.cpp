@@ -5,7 +5,7 @@
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/debug_info.h"
 #include "driver/core/shaders/linked_pipelines.h"
-#include "driver/core/shaders/stage_traits.h"
+#include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/stream_output_state.h"
 #include "driver/core/shaders/width_variants.h"
 
@@ -86,7 +86,7 @@ PlacedProgram* WaitForProgram(Device& device, ShaderObject& shader) {
     WaitForCompileJob(device, *shader.program);
     if (!shader.program->IsDone()) {
         if (!std::exchange(shader.failureReported, true))
-            ReportError(device, shader.program->Result(), TraitsOf(shader.stage).site);
+            ReportError(device, shader.program->Result(), CompileTraitsOf(shader.stage).site);
         return nullptr;
     }
     Improve(device, shader);

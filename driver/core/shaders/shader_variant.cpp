@@ -4,7 +4,7 @@
 #include "driver/core/shaders/compiler/library_calls.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/shader_object.h"
-#include "driver/core/shaders/stage_traits.h"
+#include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/stream_output_state.h"
 #include "driver/shadercache/shader_cache.h"
 
@@ -20,7 +20,7 @@ std::span<const Element> Own(std::span<const Element> elements, std::vector<Elem
 }
 
 PfnCompile CompileEntryFor(const CompilerInterface& functions, Stage stage, const ShaderSource& source) {
-    return source.streamOutput ? functions.compileGeometryStreamOutput : functions.*TraitsOf(stage).compile;
+    return source.streamOutput ? functions.compileGeometryStreamOutput : functions.*CompileTraitsOf(stage).compile;
 }
 
 }  // namespace
@@ -56,8 +56,8 @@ bool ShaderVariant::LookUp() {
     if (!cache.FindShader(*key_, blob) || blob.GetSize() == 0) return false;
     const CompilerInterface& functions = shader_.device.compiler->functions;
     const CompiledProgram* restored = nullptr;
-    Succeeds(functions.deserialize, blob.GetData(), blob.GetSize(), TraitsOf(shader_.stage).cacheCode, &restored);
-    compiled_ = {restored, {functions.*TraitsOf(shader_.stage).release}};
+    Succeeds(functions.deserialize, blob.GetData(), blob.GetSize(), CompileTraitsOf(shader_.stage).cacheCode, &restored);
+    compiled_ = {restored, {functions.*CompileTraitsOf(shader_.stage).release}};
     if (!compiled_) cache.MarkForEviction(*key_);
     return compiled_ != nullptr;
 }
@@ -70,7 +70,7 @@ void ShaderVariant::Store(Device& device) {
         key_ = CacheKeyOf(shader_.stage, source_->Get(), thorough);
     }
     ShaderCache::Buffer blob =
-        Serialize(device.compiler->functions.serialize, compiled_.get(), TraitsOf(shader_.stage).cacheCode);
+        Serialize(device.compiler->functions.serialize, compiled_.get(), CompileTraitsOf(shader_.stage).cacheCode);
     if (blob.GetSize() > 0) device.shaderCache->StoreShader(*key_, std::move(blob));
 }
 
@@ -96,7 +96,7 @@ HRESULT ShaderVariant::CompileSource(Device& device) {
     }
     const CompiledProgram* made = nullptr;
     const bool succeeded = Succeeds(compile, compiler.context, &source, &options, &made);
-    compiled_ = {made, {compiler.functions.*TraitsOf(shader_.stage).release}};
+    compiled_ = {made, {compiler.functions.*CompileTraitsOf(shader_.stage).release}};
     return succeeded ? S_OK : E_OUTOFMEMORY;
 }
 
@@ -108,8 +108,8 @@ HRESULT ShaderVariant::Compile(Device& device) {
     if (compiled_ && compiled_->HasKernel()) {
         const ProgramToPlace place{*compiled_, shader_.codeHash, program};
         if (const HRESULT hr = PlacePrograms(device, {&place, 1}, kernels_); Failed(hr)) return hr;
-        TagAllocation(device, kernels_, TraitsOf(shader_.stage).tag);
-    } else if (TraitsOf(shader_.stage).needsCode) {
+        TagAllocation(device, kernels_, CompileTraitsOf(shader_.stage).tag);
+    } else if (CompileTraitsOf(shader_.stage).needsCode) {
         return E_FAIL;
     }
     if (role_ == Role::First) shader_.OnFirstProgram(compiled_.get());

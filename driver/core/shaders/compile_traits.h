@@ -9,7 +9,7 @@
 
 namespace CORE {
 
-struct StageTraits {
+struct CompileTraits {
     ErrorSite site;
     CacheCode cacheCode;
     PfnCompile CompilerInterface::*compile;
@@ -24,7 +24,7 @@ struct StageTraits {
 
 // In Stage order.
 // clang-format off
-inline constexpr std::array<StageTraits, kStages> kStageTraits = {{
+inline constexpr std::array<CompileTraits, kStages> kCompileTraits = {{
     {ErrorSite::PixelShader, CacheCode::Pixel, &CompilerInterface::compilePixel, &CompilerInterface::releasePixel,
      AllocationTag::PixelKernel, true, true, 4, "Pixel Shader", "PS"},
     {ErrorSite::VertexShader, CacheCode::Vertex, &CompilerInterface::compileVertex, &CompilerInterface::releaseVertex,
@@ -40,8 +40,8 @@ inline constexpr std::array<StageTraits, kStages> kStageTraits = {{
 }};
 // clang-format on
 
-constexpr const StageTraits& TraitsOf(Stage stage) {
-    return kStageTraits[static_cast<uint32_t>(stage)];
+constexpr const CompileTraits& CompileTraitsOf(Stage stage) {
+    return kCompileTraits[static_cast<uint32_t>(stage)];
 }
 
 }  // namespace CORE
