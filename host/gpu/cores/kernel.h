@@ -8,12 +8,13 @@
 
 namespace host {
 
-struct Kernel {
+struct ShaderKernel {
     isa::KernelHeader header;
     std::vector<isa::Instruction> code;
     std::vector<isa::Literal> literals;
     std::vector<isa::Phase> phases;
 };
+using Kernel = ShaderKernel;  // nobody here knows the kernel driver, which has the same name
 
 // Refuses memory that holds none, or one of another stage.
 Kernel LoadKernel(const GpuContext& gpu, uint64_t address, isa::Stage stage);
