@@ -205,7 +205,7 @@ enum class Op : uint8_t {
     ExtractBits,     // width from[0], offset from[1], both their low 5 bits, of from[2]; Int: extends the sign
     InsertBits,      // width from[0], offset from[1], low bits of from[2] into from[3]
     MaskedDistance,  // adds |a - b| of the bytes of from[0] and from[1] to from[2], where that of from[0] isn't 0
-    // Conversions from the named type, which their source has, to `type`. To integers they round to zero and stay in
+    // Conversions from the named type to `type`. To integers they round to zero and stay in
     // range; NaN gives 0.
     FromFloat,
     FromInt,
@@ -261,6 +261,24 @@ enum class Op : uint8_t {
     Cut,   // the stream's strip ends
     Count
 };
+
+// What an instruction's sources are: conversions start from another type than the instruction's own.
+constexpr Type SourceType(Op op, Type type) {
+    switch (op) {
+        case Op::FromFloat:
+        case Op::ToHalf:
+            return Type::Float;
+        case Op::FromInt:
+            return Type::Int;
+        case Op::FromUint:
+        case Op::FromHalf:
+            return Type::Uint;
+        case Op::FromDouble:
+            return Type::Double;
+        default:
+            return type;
+    }
+}
 
 struct Instruction {
     Op op = Op::End;

@@ -146,20 +146,6 @@ bool HasTarget(Op op) {
 bool HasSampler(Op op) {
     return op >= Op::Sample && op <= Op::GatherCompare;
 }
-Type SourceType(const Instruction& instruction) {
-    switch (instruction.op) {
-        case Op::FromFloat:
-            return Type::Float;
-        case Op::FromInt:
-            return Type::Int;
-        case Op::FromUint:
-            return Type::Uint;
-        case Op::FromDouble:
-            return Type::Double;
-        default:
-            return instruction.type;
-    }
-}
 
 }  // namespace
 
@@ -168,7 +154,7 @@ std::string PrintInstruction(const Instruction& instruction, std::span<const Lit
     for (const Operand& to : instruction.to)
         if (to) operands.push_back(PrintRegister(to) + "." + PrintMask(to.components));
     for (const Operand& from : instruction.from)
-        if (from) operands.push_back(PrintSource(from, literals, SourceType(instruction)));
+        if (from) operands.push_back(PrintSource(from, literals, SourceType(instruction.op, instruction.type)));
     if (instruction.surface.access != Access::None) {
         std::string surface = PrintSurface(instruction.surface);
         if (instruction.op == Op::Store)

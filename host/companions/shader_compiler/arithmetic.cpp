@@ -118,22 +118,6 @@ constexpr ArithmeticRow kArithmetic[] = {
     {Opcode::CheckAccessFullyMapped, Op::Move, Type::Uint},  // the status is all ones already
 };
 
-// A conversion's operands are of the type that it starts from.
-constexpr Type SourceType(const ArithmeticRow& row) {
-    switch (row.op) {
-        case Op::FromFloat:
-            return Type::Float;
-        case Op::FromInt:
-            return Type::Int;
-        case Op::FromUint:
-            return Type::Uint;
-        case Op::FromDouble:
-            return Type::Double;
-        default:
-            return row.type;
-    }
-}
-
 // Results of doubles that are none themselves.
 constexpr bool HasNarrowResult(const ArithmeticRow& row) {
     const bool compares = row.op >= Op::Equal && row.op <= Op::GreaterEqual;
@@ -154,7 +138,8 @@ bool Translator::TranslateArithmetic(const Statement& statement) {
 
     isa::Instruction instruction{.op = row->op, .type = row->type, .detail = row->detail};
     for (uint32_t i = 0; i < statement.row->sources; ++i)
-        instruction.from[i] = Source(statement.operands[statement.row->results + i], SourceType(*row));
+        instruction.from[i] =
+            Source(statement.operands[statement.row->results + i], isa::SourceType(row->op, row->type));
     if (statement.Is(Opcode::INeg)) instruction.from[0].modifiers ^= isa::kNegative;
     used_.pullsAttributes |= row->op >= Op::AttributeAtCentroid && row->op <= Op::AttributeAtOffset;
     if (HasNarrowResult(*row))

@@ -6,7 +6,7 @@
 #include "host/companions/shader_compiler/declarations.h"
 
 #include <map>
-#include <optional>
+#include <utility>
 
 namespace host::compiler {
 
@@ -38,7 +38,6 @@ struct Usage {
     uint32_t targets = 0;
     uint32_t systemValues = 0;  // mask of isa::SystemValue
     uint8_t positionComponents = 0;
-    uint32_t interfaceElements = 0;
 
     bool Reads(isa::SystemValue value) const { return systemValues >> static_cast<uint32_t>(value) & 1; }
 };
@@ -69,8 +68,8 @@ private:
     // --- flow
     struct Block {
         tokens::Opcode kind;
-        Label begin, otherwise, end;
-        Label continues;
+        Label begin, continues;  // of a loop
+        Label otherwise, end;
         std::map<uint32_t, Label> cases;
     };
     static isa::Condition ConditionOf(const Statement& statement);

@@ -422,21 +422,6 @@ uint32_t NeededComponents(const isa::Instruction& instruction, uint32_t results)
     return hasDoubles ? 0xF : results;
 }
 
-Type SourceType(const isa::Instruction& instruction) {
-    switch (instruction.op) {
-        case Op::FromFloat:
-        case Op::ToHalf:
-            return Type::Float;
-        case Op::FromInt:
-        case Op::FromUint:
-            return Type::Int;
-        case Op::FromDouble:
-            return Type::Double;
-        default:
-            return instruction.type;
-    }
-}
-
 bool Calculate(const isa::Instruction& instruction, const SourceLanes& from, uint32_t components, ResultLanes& to) {
     const auto [op, type] = std::pair(instruction.op, instruction.type);
     if (op > Op::ToHalf) return false;

@@ -12,9 +12,6 @@ using ResultLanes = std::array<LaneRegister, 2>;
 // The components of its sources that an instruction needs for these of its results.
 uint32_t NeededComponents(const isa::Instruction& instruction, uint32_t results);
 
-// How modifiers of its sources are meant.
-isa::Type SourceType(const isa::Instruction& instruction);
-
 // False when the instruction is none that only calculates.
 bool Calculate(const isa::Instruction& instruction, const SourceLanes& from, uint32_t components, ResultLanes& to);
 

@@ -188,7 +188,7 @@ void ShaderCore::Compute(const isa::Instruction& instruction, LaneMask lanes) {
     for (auto& source : from) source.fill(&kZeros);
     const bool calculates = instruction.op < Op::Jump;
     const uint32_t needed = calculates ? NeededComponents(instruction, results) : 0xF;
-    const Type type = SourceType(instruction);
+    const Type type = isa::SourceType(instruction.op, instruction.type);
     for (size_t i = 0; i < from.size(); ++i)
         if (instruction.from[i]) Read(instruction.from[i], needed, type, room[i], from[i]);
 
