@@ -171,6 +171,11 @@ inline constexpr AdapterBit kRoundsUOfMirrorsOnly{kFreeFlags, 25};      // textu
 inline constexpr AdapterBit kTwoCompileClasses{kFreeFlags, 26};  // shaders wait in order, whatever their priority
 inline constexpr AdapterBit kLinksPipelines{kFreeFlags, 27};     // their stages are compiled once more, together
 
+inline constexpr AdapterBit kNoEmptyPixelConstants{kFreeFlags, 28};      // Kin9: pixel stages hang without any
+inline constexpr AdapterBit kPixelUavsNeedNoCoherency{kFreeFlags, 29};   // Kin11
+inline constexpr AdapterBit kResendsSmallVertexEntries{kFreeFlags, 30};  // Kin9: of the geometry stage
+inline constexpr AdapterBit kNoEarlySubmission{kFreeFlags, 31};          // Kin11
+
 inline constexpr AdapterField<uint32_t> kSliceLayout{4496};
 inline constexpr AdapterField<uint32_t> kUnitsPerSlice{4500};
 inline constexpr AdapterField<uint32_t> kPixelThreads{4504};  // Kin11
@@ -178,6 +183,9 @@ inline constexpr AdapterField<uint64_t> kLocalMemorySize{4512};
 inline constexpr AdapterField<uint64_t> kSharedMemorySize{4520};
 inline constexpr AdapterField<uint16_t> kPciDeviceId{4528};
 inline constexpr AdapterField<uint16_t> kPciRevisionId{4530};
+inline constexpr AdapterField<std::array<uint32_t, 5>> kStageThreads{4532};    // Kin11: in the order of shader types
+inline constexpr AdapterField<std::array<uint32_t, 2>> kScratchFactors{4552};  // Kin11: places of a pixel thread
+inline constexpr AdapterField<uint32_t> kVertexSpacePieces{4560};              // of 8 KiB
 
 }  // namespace adapter_info
 

@@ -65,6 +65,7 @@ Switches ReadSwitches() {
         {"Anisotropy", &Switches::anisotropy},
         {"NoNegativeLodBias", &Switches::noNegativeLodBias},
         {"FlipWaits", &Switches::flipWaits},
+        {"TessellationPercent", &Switches::tessellationPercent},
     };
     Switches switches;
     const auto key = RegistryKey::Open(Hive::LocalMachine, kSwitchesKey);

@@ -41,8 +41,8 @@ void LoseState(Device& device, StateMask groups) {
     for (StageBindings& stage : device.bindings.stages) stage.table.Clear();
     marks.flushedDuringRefresh = marks.refreshActive;
     device.commands.computeStateLost = true;
-    if (groups != kAllState) return;
     marks.stageDirty = kAllStages;
+    if (groups != kAllState) return;
     marks.cbRangesDirty = kAllGraphicsStages;
     marks.driverConstantsDirty = kAllStages;
     marks.urbDirty = kAllGraphicsStages & ~MaskOf(Stage::Pixel);

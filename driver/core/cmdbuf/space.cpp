@@ -56,4 +56,12 @@ HRESULT MakeRoom(Device& device, const SpaceNeed& need) {
     return HasRoom(commands, need) ? S_OK : Refuse(device);
 }
 
+HRESULT EnlargeHeaps(Device& device) {
+    const auto larger = [](const StateHeap& heap) {
+        return std::min(heap.size + heap.size / 2, heap.limits.maxWindow - kHeapOverhead);
+    };
+    const CommandBuffer& commands = device.commands;
+    return EnsureSpace(device, {.dynamic = larger(commands.dynamicHeap), .surfaces = larger(commands.surfaceHeap)});
+}
+
 }  // namespace CORE

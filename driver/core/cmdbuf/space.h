@@ -51,4 +51,7 @@ HRESULT MakeRoom(Device& device, const SpaceNeed& need);
         device, {need.commands, need.dynamic, need.surfaces, need.tables, need.gathered, need.vertices, need.kernels});
 }
 
+// For state that an empty batch has no room for: begins another one, with larger heaps.
+HRESULT EnlargeHeaps(Device& device);
+
 }  // namespace CORE

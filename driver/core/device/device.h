@@ -10,9 +10,11 @@
 #include "driver/core/device/live_functions.h"
 #include "driver/core/device/runtime_link.h"
 #include "driver/core/device/video_link.h"
+#include "driver/core/draw/draw_state.h"
 #include "driver/core/memory/memory.h"
 #include "driver/core/passes/pass_in_force.h"
 #include "driver/core/resources/resource_counts.h"
+#include "driver/core/shaders/stages/bound_shaders.h"
 #include "driver/core/stage.h"
 #include "driver/core/state/pipeline_facts.h"
 
@@ -91,6 +93,8 @@ struct Device {
     StateMarks marks;
     PipelineFacts facts;
     Bindings bindings;
+    BoundShaders shaders;
+    DrawState draws;
     KernelOffsets kernelOffsets{};
     PassInForce lastPass;
     ResourceCounts resources;

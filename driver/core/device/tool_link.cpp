@@ -34,6 +34,16 @@ TrazoKernelAnswer ToolLink::KernelBuilt(const TrazoKernelRecord& record) {
     return answer;
 }
 
+GpuAllocation* ToolLink::KernelBound(uint64_t value, uint32_t& kernel) {
+    TrazoBuffer buffer = nullptr;
+    if (tool_.kernelBound) tool_.kernelBound(static_cast<InstrumentedDevice*>(this), value, &kernel, &buffer);
+    return static_cast<GpuAllocation*>(buffer);
+}
+
+void ToolLink::BeforeDraw() {
+    if (tool_.drawBegins) tool_.drawBegins(static_cast<InstrumentedDevice*>(this));
+}
+
 TrazoBuffer ToolLink::AllocateBuffer(uint32_t size) try {
     GpuAllocation buffer;
     if (Failed(CreateInternalAllocation(device_, AllocationKind::DataBlob, size, buffer)) || !buffer) return nullptr;

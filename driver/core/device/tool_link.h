@@ -23,8 +23,14 @@ public:
     };
     Mark EndOfBatch();
 
+    // A draw is about to bind its shaders again.
+    void BeforeDraw();
+
     // Empty: the kernel stays as it is.
     TrazoKernelAnswer KernelBuilt(const TrazoKernelRecord& record);
+
+    // A kernel of the tool's is being bound. It may lead elsewhere, and have a buffer that it shall find.
+    GpuAllocation* KernelBound(uint64_t value, uint32_t& kernel);
 
     TrazoBuffer AllocateBuffer(uint32_t size) override;
     void FreeBuffer(TrazoBuffer buffer) override;

@@ -85,6 +85,7 @@ void EndInternalPass(Device& device, Barrier closing, bool bit5Of7004) {
     RestoreDrawModes(device, bit5Of7004);
     device.lastPass = {};
     device.marks.stateDirty |= kReplacedState;
+    device.marks.stageDirty |= kAllGraphicsStages;
     device.marks.bindingTableDirty |= MaskOf(Stage::Pixel);
     device.marks.cbRangesDirty |= kAllGraphicsStages;
 }

@@ -2,6 +2,7 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/draw/multi_draw_request.h"
 #include "driver/core/resources/pending_work.h"
 
 namespace CORE {
@@ -17,6 +18,7 @@ bool IsAwaited(const Resource& resource) {
 void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
     if (!ResourceFrom(hResource)) return;
     Device& device = DeviceFrom(hDevice);
+    DropMultiDrawRequest(device, hResource);
 
     // What waits for its turn finds the resource through its handle.
     ReplayRecordedCalls(device);

@@ -134,6 +134,7 @@ struct DomainStage {
     }
 };
 static_assert(Encodes(DomainStage{}, 0x781D0009, 0, 0, 0, 0, 0, 0, ByFamily(0, 8), 0, 0, 0));
+inline constexpr std::array<uint8_t, 3> kDomainDispatchMode = {ByFamily(0, 1), 1, 2};  // by the compiler's code
 inline constexpr DomainStage kUnboundDomainStage{.program = {.statistics = true, .urbReadLength = 1},
                                                  .dispatchMode = 0};
 static_assert(Encodes(kUnboundDomainStage, 0x781D0009, 0, 0, 0, 0, 0, 0x00000800, 0x00000400, 0, 0, 0));

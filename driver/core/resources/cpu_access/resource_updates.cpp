@@ -2,6 +2,7 @@
 #include "driver/common/copy.h"
 #include "driver/common/round_up.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/draw/multi_draw_request.h"
 #include "driver/core/passes/copies/uploads.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/cpu_access/cpu_writes.h"
@@ -172,6 +173,7 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
     Resource* const resource = ResourceFrom(hDst);
     if (!resource) return;
     Device& device = DeviceFrom(hDevice);
+    if (TakeMultiDrawRequest(device, hDst, dstSubresource, pDstBox, pSysMem)) return;
     const ResourceDesc& desc = resource->desc;
     if (IsWrittenByCpu(desc, pDstBox, copyFlags)) {
         WriteBuffer(device, *resource, pDstBox, pSysMem, copyFlags);

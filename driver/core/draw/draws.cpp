@@ -1,0 +1,119 @@
+// The runtime's draws: each brings the bound state into the batch, writes one primitive and looks after the batch.
+#include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/hardware_modes.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/draw/multi_draws.h"
+#include "driver/core/draw/validation.h"
+#include "driver/core/hardware/commands/mi.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/resources/resource.h"
+
+namespace CORE {
+
+// --- arguments from the application ----------------------------------------------------------------------------------
+
+namespace {
+
+void DrawPrimitive(Device& device, Primitive primitive) {
+    if (!ValidateDrawState(device, primitive.instances == 1)) return;
+    WritePrimitive(device, AsBound(device, primitive));
+    FinishDraw(device);
+}
+
+}  // namespace
+
+void DDI_CALL Draw(D3D10DDI_HDEVICE hDevice, UINT vertexCount, UINT startVertex) {
+    if (vertexCount == 0) return;
+    DrawPrimitive(DeviceFrom(hDevice), {.vertices = vertexCount, .start = startVertex});
+}
+
+void DDI_CALL DrawIndexed(D3D10DDI_HDEVICE hDevice, UINT indexCount, UINT startIndex, INT baseVertex) {
+    if (indexCount == 0) return;
+    DrawPrimitive(DeviceFrom(hDevice),
+                  {.vertices = indexCount, .start = startIndex, .baseVertex = baseVertex, .indexed = true});
+}
+
+void DDI_CALL DrawInstanced(D3D10DDI_HDEVICE hDevice, UINT vertexCountPerInstance, UINT instanceCount, UINT startVertex,
+                            UINT startInstance) {
+    if (vertexCountPerInstance == 0 || instanceCount == 0) return;
+    DrawPrimitive(DeviceFrom(hDevice), {.vertices = vertexCountPerInstance,
+                                        .start = startVertex,
+                                        .instances = instanceCount,
+                                        .startInstance = startInstance});
+}
+
+void DDI_CALL DrawIndexedInstanced(D3D10DDI_HDEVICE hDevice, UINT indexCountPerInstance, UINT instanceCount,
+                                   UINT startIndex, INT baseVertex, UINT startInstance) {
+    if (indexCountPerInstance == 0 || instanceCount == 0) return;
+    DrawPrimitive(DeviceFrom(hDevice), {.vertices = indexCountPerInstance,
+                                        .start = startIndex,
+                                        .instances = instanceCount,
+                                        .startInstance = startInstance,
+                                        .baseVertex = baseVertex,
+                                        .indexed = true});
+}
+
+// --- arguments from memory -------------------------------------------------------------------------------------------
+
+namespace {
+
+// In the order of an argument record.
+constexpr std::array kArguments = {Register::VertexCount, Register::InstanceCount, Register::StartVertex,
+                                   Register::StartInstance};
+constexpr std::array kIndexedArguments = {Register::VertexCount, Register::InstanceCount, Register::StartVertex,
+                                          Register::BaseVertex, Register::StartInstance};
+
+static_assert(kBarrierBytes + kIndexedArguments.size() * SizeOf<MiLoadRegisterMem> + kModeBytes <= kPrimitiveBytes);
+
+// The command streamer reads memory itself, past all caches.
+void ReadByCommands(Device& device, GpuAllocation& memory) {
+    if (memory.lastWriteFence >= device.commands.batchFence) EmitBarrier(device, Barrier::FullCacheFlush);
+    ReferenceAllocation(device, memory, false);
+}
+
+// A record that doesn't lie whole in the buffer draws nothing.
+void LoadArguments(Device& device, const BufferRest& record, std::span<const Register> registers) {
+    ReadByCommands(device, *record.memory);
+    const bool global = IsGlobalAddress(device, MemoryUsage::RegisterLoad);
+    for (size_t i = 0; i < registers.size(); ++i)
+        device.commands.stream.Write(MiLoadRegisterMem{.target = registers[i],
+                                                       .address = AddressOf(*record.memory, record.offset) + 4 * i,
+                                                       .global = global,
+                                                       .moreFollow = i + 1 < registers.size()});
+}
+
+}  // namespace
+
+void DrawIndirect(Device& device, D3D10DDI_HRESOURCE hBuffer, uint64_t offset, bool isIndexed) {
+    const std::span<const Register> registers = isIndexed ? std::span<const Register>(kIndexedArguments) : kArguments;
+    if (!RestOf(device, hBuffer, offset).Has(registers.size_bytes())) return;
+    if (!ValidateDrawState(device, false)) return;
+    LoadArguments(device, RestOf(device, hBuffer, offset), registers);
+    WritePrimitive(device, AsBound(device, {.indexed = isIndexed, .argumentsFromRegisters = true}));
+    FinishDraw(device);
+}
+
+void DDI_CALL DrawInstancedIndirect(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hArgsBuffer, UINT byteOffset) {
+    Device& device = DeviceFrom(hDevice);
+    if (!RunMultiDraw(device)) DrawIndirect(device, hArgsBuffer, byteOffset, false);
+}
+
+void DDI_CALL DrawIndexedInstancedIndirect(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hArgsBuffer, UINT byteOffset) {
+    DrawIndirect(DeviceFrom(hDevice), hArgsBuffer, byteOffset, true);
+}
+
+// As many vertices as stream output has written to the buffer in slot 0.
+void DDI_CALL DrawAuto(D3D10DDI_HDEVICE hDevice) {
+    Device& device = DeviceFrom(hDevice);
+    if (!ResourceFrom(device.facts.drawAutoSource)) return;
+    if (!ValidateDrawState(device, true)) return;
+    GpuAllocation& filledSize = ResourceFrom(device.facts.drawAutoSource)->filledSize;
+    ReadByCommands(device, filledSize);
+    device.commands.stream.Write(MiLoadRegisterMem{.target = Register::DrawAutoVertices,
+                                                   .address = AddressOf(filledSize),
+                                                   .global = IsGlobalAddress(device, MemoryUsage::RegisterLoad)});
+    WritePrimitive(device, AsBound(device, {.verticesFromRegister = true}));
+    FinishDraw(device);
+}
+
+}  // namespace CORE

@@ -1,0 +1,17 @@
+// Draws whose arguments lie in buffers: one, or as many as an application has asked for at once.
+#pragma once
+
+#include "driver/core/cmdbuf/indirect_draws.h"
+
+namespace CORE {
+
+// What a command can read of a buffer from an offset on; nothing without a buffer. What was put off for it is done.
+BufferRest RestOf(Device& device, D3D10DDI_HRESOURCE hBuffer, uint64_t offset);
+
+// One draw. A record that doesn't lie whole in the buffer draws nothing.
+void DrawIndirect(Device& device, D3D10DDI_HRESOURCE hBuffer, uint64_t offset, bool isIndexed);
+
+// Carries out the request that waits, if there is one, and answers whether there was.
+bool RunMultiDraw(Device& device);
+
+}  // namespace CORE

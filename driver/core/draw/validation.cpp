@@ -1,0 +1,141 @@
+#include "driver/core/draw/validation.h"
+
+#include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/cmdbuf/space.h"
+#include "driver/core/device/tool_link.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/shaders/stages/program_choice.h"
+#include "driver/core/shaders/stages/vertex_space.h"
+#include "driver/core/stage_traits.h"
+
+#include <bit>
+
+namespace CORE {
+namespace {
+
+// --- state that the runtime sends again ------------------------------------------------------------------------------
+
+// What is bound to a stage matters only while the stage is on.
+constexpr auto kStateOfStage = [] {
+    std::array<StateMask, kGraphicsStages> state{};
+    for (size_t i = 0; i < state.size(); ++i) {
+        const StageTraits& traits = kStageTraits[i];
+        state[i] = AllOf(traits.samplers) | AllOf(traits.constants) | AllOf(traits.resources);
+    }
+    return state;
+}();
+
+constexpr StateMask kStateOfAll =
+    AllOf(StateGroup::VertexBuffers) |
+    MaskOf({StateGroup::InputLayout, StateGroup::Topology, StateGroup::IndexBuffer, StateGroup::StreamOutput,
+            StateGroup::Rasterizer, StateGroup::Scissors, StateGroup::Viewports, StateGroup::Blend,
+            StateGroup::DepthStencil, StateGroup::Outputs});
+
+StateMask MarkedState(const Device& device) {
+    StateMask wanted = kStateOfAll;
+    for (StageMask left = device.shaders.on; left != 0; left &= left - 1)
+        wanted |= kStateOfStage[std::countr_zero(left)];
+    return device.marks.stateDirty & wanted;
+}
+
+bool IsStateMissing(const Device& device) {
+    return device.marks.stateDirty & kShaderGroups || device.marks.stageDirty & kAllGraphicsStages ||
+           MarkedState(device);
+}
+
+// Groups know what the ones before them have bound, so that few are sent twice.
+StateGroup NextGroup(const Device& device) {
+    const StageMask stages = device.marks.stageDirty & kAllGraphicsStages;
+    if (stages) return kStageTraits[std::countr_zero(stages)].shader;
+    const StateMask marked = MarkedState(device);
+    return marked & AllOf(StateGroup::Outputs) ? StateGroup::Outputs : StateGroup(std::countr_zero(marked));
+}
+
+// Ends early when the batch goes away, with all that it had. On failure, already reported, the group stays marked.
+HRESULT SendMissingState(Device& device) {
+    const uint64_t batch = device.commands.batchFence;
+    while (IsStateMissing(device) && device.commands.batchFence == batch) {
+        ChoosePrograms(device);
+        if (!IsStateMissing(device)) break;
+        const StateGroup group = NextGroup(device);
+        device.live.Send(device, group);
+        if (device.marks.stateDirty & AllOf(group) && device.commands.batchFence == batch) return E_FAIL;
+    }
+    return S_OK;
+}
+
+// --- what the draw writes itself -------------------------------------------------------------------------------------
+
+constexpr uint32_t kOwnBytes = kPrimitiveBytes + kVertexSpaceBytes + kPipelineSwitchBytes + 2 * kBarrierBytes;
+
+SpaceNeed OwnNeed(const Device& device) {
+    SpaceNeed need{.commands = kOwnBytes};
+    need += BindingTableNeed(device, device.shaders.on);
+    need += PushConstantNeed(device);
+    return need;
+}
+
+void WriteOwnState(Device& device) {
+    ReturnTo3DPipeline(device);
+    if (device.marks.urbDirty) DivideVertexSpace(device);
+    EmitBindingTables(device, device.shaders.on);
+    EmitPushConstants(device);
+    if (device.shaders.writeUavs) EmitBarrier(device, Barrier::RenderTargetFlush);  // the draws before may write there
+}
+
+// A tool may want other kernels for every draw.
+void LetToolLook(Device& device) {
+    device.tool->BeforeDraw();
+    device.marks.stageDirty |= device.shaders.on;
+}
+
+}  // namespace
+
+bool ValidateDrawState(Device& device, bool hasOneInstance) {
+    constexpr uint32_t kMostRounds = 8;
+    if (!device.shaders.hasVertexShader) return false;
+    ReplayRecordedCalls(device);
+    if (device.tool) [[unlikely]]
+        LetToolLook(device);
+    MarkForDraw(device, hasOneInstance);
+
+    // Making room may lose what was sent before. The second round has nearly a whole batch to itself.
+    for (uint32_t round = 0; round < kMostRounds; ++round) {
+        if (round >= 2 && Failed(EnlargeHeaps(device))) return false;
+        if (Failed(SendMissingState(device))) return false;
+        if (IsStateMissing(device)) continue;
+        if (!device.shaders.Has(Stage::Vertex)) return false;
+        if (Failed(PreparePushConstants(device)) || Failed(EnsureSpace(device, OwnNeed(device)))) return false;
+        if (IsStateMissing(device)) continue;
+        WriteOwnState(device);
+        return true;
+    }
+    ReportError(device, E_OUTOFMEMORY, ErrorSite::Memory);
+    return false;
+}
+
+// --- the primitive ---------------------------------------------------------------------------------------------------
+
+Primitive AsBound(const Device& device, Primitive primitive) {
+    const StageMask writers = device.shaders.writeUavs;
+    const bool onlyBeforePixels =
+        kFamily == Family::Kin11 && device.adapter.info.Has(adapter_info::kPixelUavsNeedNoCoherency);
+    primitive.predicated = device.predicationEnabled;
+    primitive.uavCoherency = onlyBeforePixels ? writers && !(writers & MaskOf(Stage::Pixel)) : writers != 0;
+    return primitive;
+}
+
+void FinishDraw(Device& device) {
+    // With this much waiting, a GPU that is about to run dry should have it.
+    constexpr uint32_t kWorthSubmitting = 0x4000;
+    CommandBuffer& commands = device.commands;
+    const SpaceNeed least{.commands = 1, .dynamic = 1, .surfaces = 1};
+    if (!HasRoom(commands, least) || commands.referencedBytes >= commands.batchMemoryBudget) [[unlikely]]
+        EnsureSpace(device, least);
+    else if (commands.stream.Offset() > kWorthSubmitting &&
+             commands.lastSubmittedFence <= CompletedFence(device.memory) + 1) [[unlikely]]
+        FlushDevice(device);
+}
+
+}  // namespace CORE

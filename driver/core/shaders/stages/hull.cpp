@@ -1,0 +1,36 @@
+// The hull stage comes with the tessellator, which is on exactly as long as there is a hull program.
+#include "driver/core/device/device.h"
+#include "driver/core/shaders/stages/stage_parts.h"
+
+namespace CORE {
+namespace {
+
+void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
+    const auto& program = placed.As<CompiledHullProgram>();
+    commands.Write(HullStage{.program = StageProgramOf(device, placed, program.input),
+                             .dispatchMode = kHullDispatchMode[program.dispatchMode],
+                             .instances = program.instances,
+                             .singleProgramFlow = kSingleProgramFlow[program.programFlow],
+                             .vertexHandles = program.includesVertexHandles,
+                             .primitiveId = program.includesPrimitiveId},
+                   Tessellator{.enabled = true,
+                               .domain = static_cast<uint32_t>(program.domain),
+                               .output = static_cast<uint32_t>(program.topology),
+                               .partitioning = kPartitioning[static_cast<size_t>(program.partitioning)]});
+}
+constexpr auto kUnbound = Join(kUnboundHullStage, Tessellator{});
+
+void Note(Device&, const CompiledProgram*) {}
+
+// Finer or coarser tessellation than the application asks for.
+void Fit(const Device& device, const CompiledProgram&, VariantWish& wish) {
+    const uint32_t percent = device.adapter.switches.tessellationPercent;
+    if (percent == 0 || percent == 100) return;
+    wish.key.tessellationScale = wish.options.tessellationScale = static_cast<float>(percent) / 100;
+}
+
+}  // namespace
+
+const StageParts kHullParts = {kUnbound, 3, 5, Prepare, Note, Fit, ThreadsOf};
+
+}  // namespace CORE

@@ -1,0 +1,155 @@
+#include "driver/core/device/device.h"
+#include "driver/core/hardware/commands/pixel_stage.h"
+#include "driver/core/shaders/stages/stage_parts.h"
+#include "driver/core/state/blend_analysis.h"
+
+namespace CORE {
+namespace {
+
+// --- commands --------------------------------------------------------------------------------------------------------
+
+uint32_t LastThread(const Device& device, const CompiledProgram& program) {
+    if constexpr (kFamily == Family::Kin9) return program.maximumThreads;
+    return std::max(device.adapter.info.Get(adapter_info::kPixelThreads) / 2, 1u) - 1;
+}
+
+// A single kernel comes first. Of several, 8 lanes come first, then 32, then 16.
+std::array<PixelKernel, 3> KernelsOf(const PlacedProgram& placed) {
+    constexpr std::array<uint8_t, 3> kPlaces = {0, 2, 1};  // by width
+    const auto& kernels = placed.compiled->kernels;
+    const bool isSingle = std::ranges::count_if(kernels, &Kernel::operator bool) == 1;
+    std::array<PixelKernel, 3> placedKernels{};
+    for (size_t width = 0; width < kernels.size(); ++width)
+        if (kernels[width])
+            placedKernels[isSingle ? 0 : kPlaces[width]] = {AddressOf(*placed.memory, placed.offsets[width]),
+                                                            kernels[width].grfStart};
+    return placedKernels;
+}
+
+uint32_t WidthsOf(const CompiledProgram& program) {
+    uint32_t widths = 0;
+    for (size_t width = 0; width < program.kernels.size(); ++width) widths |= uint32_t{bool(program.kernels[width])} << width;
+    return widths;
+}
+
+PixelStage StageOf(const Device& device, const PlacedProgram& placed) {
+    const auto& program = placed.As<CompiledPixelProgram>();
+    return {.kernels = KernelsOf(placed),
+            .widths = WidthsOf(program),
+            .lastThread = LastThread(device, program),
+            .singleProgramFlow = kSingleProgramFlow[program.programFlow],
+            .vectorMask = program.vectorMask,
+            .keepDenormals = false,
+            .scratchBytes = program.scratchPerThread,
+            .pushConstants = !program.pushed.empty() || !program.immediateConstants.empty() ||
+                             program.wantsDriverConstant || program.usesUavTable,
+            .positionOffset = kPositionOffset[program.positionOffset]};
+}
+
+PixelStageExtra ExtraOf(const CompiledPixelProgram& program) {
+    uint32_t flags = 0;
+    for (size_t i = 0; i < program.moreFlags.size(); ++i) flags |= uint32_t{program.moreFlags[i]} << i;
+    return {.inputs = program.attributeCount != 0,
+            .perSample = program.perSample,
+            .killsPixels = program.discards,
+            .writesNoTarget = program.writtenTargets == 0,
+            .writesOutputMask = program.writesCoverage,
+            .writesStencil = program.writesStencil,
+            .depthMode = program.computedDepth,
+            .readsDepth = program.readsDepth,
+            .readsW = program.readsW,
+            .pullsBarycentrics = program.pullsBarycentrics,
+            .accessesUav = program.accessesUavs,
+            .inputCoverage = program.inputCoverage,
+            .compilerFlags = flags,
+            .small = IsSmallKernel(program.sizeFigures[0], program.sizeFigures[1])};
+}
+
+AttributeSetup SetupOf(const CompiledPixelProgram& program) {
+    uint32_t constant = 0;
+    for (uint32_t i = 0; i < program.attributeCount; ++i) constant |= uint32_t{program.attributes[i].constant} << i;
+    const bool replaces = program.overridesPrimitiveId;
+    return {.attributes = program.attributeCount,
+            .readLength = (program.attributeCount + 1) / 2,
+            .swizzle = true,
+            .primitiveIdComponents = replaces ? program.primitiveIdComponents : 0,
+            .primitiveIdAttribute = replaces ? program.primitiveIdAttribute : 0,
+            .constantAttributes = constant};
+}
+
+AttributeSwizzle SwizzleOf(const CompiledPixelProgram& program) {
+    AttributeSwizzle swizzle;
+    for (size_t i = 0; i < swizzle.sources.size(); ++i) swizzle.sources[i] = program.attributes[i].source;
+    return swizzle;
+}
+
+void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
+    const auto& program = placed.As<CompiledPixelProgram>();
+    commands.Write(StageOf(device, placed), ExtraOf(program),
+                   WmState{.application = true,
+                           .earlyDepth = program.earlyDepthStencil,
+                           .positionZw = kPositionZw[program.positionZw],
+                           .barycentrics = program.barycentricModes},
+                   SetupOf(program), SwizzleOf(program));
+}
+constexpr auto kUnbound = Join(kUnboundPixelStage, kUnboundPixelStageExtra, WmState{}, kUnboundAttributeSetup,
+                               kUnboundAttributeSwizzle);
+
+// --- variants --------------------------------------------------------------------------------------------------------
+
+void Note(Device& device, const CompiledProgram* program) {
+    constexpr uint32_t kModesWithPerspective = 3;
+    const auto* const pixel = static_cast<const CompiledPixelProgram*>(program);
+    StateMask& stateDirty = device.marks.stateDirty;
+    device.facts.interpolatesLinearly.Set(stateDirty, pixel && pixel->barycentricModes >> kModesWithPerspective);
+    device.facts.pixelOutputs.Set(stateDirty, pixel ? static_cast<uint8_t>(pixel->writtenTargets) : 0);
+    device.facts.pixelsDependOnCulling = pixel && pixel->dependsOnRasterizer;
+}
+
+// Pixels that blending won't show can be left out, unless leaving them out changes more than colours.
+void FitBlending(const Device& device, const CompiledPixelProgram& program, VariantWish& wish) {
+    if (device.facts.boundTargets == 0 || program.discards || program.earlyDepthStencil == 1) return;
+    for (uint32_t i = 0; i < kRenderTargets; ++i) {
+        const auto reduction = BlendReduction{device.facts.blendReductions.Get()[i]};
+        const bool isWritten = program.writtenTargets >> i & 1;
+        if (reduction == BlendReduction::ReplacesAtAlphaOne) continue;
+        if (!isWritten && reduction != BlendReduction::KeepsAtBlack) continue;
+        wish.options.targetClasses[i] = static_cast<uint32_t>(reduction);
+        wish.key.targetClasses |= wish.options.targetClasses[i] << 4 * i;
+    }
+}
+
+void Fit(const Device& device, const CompiledProgram& program, VariantWish& wish) {
+    const auto& pixel = static_cast<const CompiledPixelProgram&>(program);
+    if (pixel.dependsOnRasterizer && device.facts.cull != CullMode::None) {
+        wish.key.sampleMode = static_cast<uint16_t>(device.facts.cull.Get());
+        wish.options.sampleMode = wish.key.sampleMode - static_cast<uint32_t>(CullMode::None);
+    }
+    if constexpr (kFamily == Family::Kin9) FitBlending(device, pixel, wish);
+}
+
+// --- scratch memory --------------------------------------------------------------------------------------------------
+
+// Each thread finds its memory by its place in the render core, so that all places count and not just busy ones.
+uint64_t Threads(const Device& device, const CompiledProgram& program) {
+    const AdapterInfo& info = device.adapter.info;
+    const uint64_t threads = uint64_t{LastThread(device, program)} + 1;
+    if constexpr (kFamily == Family::Kin11) {
+        const auto factors = info.Get(adapter_info::kScratchFactors);
+        return threads * std::max(factors[0], 1u) * std::max(factors[1], 1u);
+    }
+    constexpr uint32_t kMostUnitsOfSlice = 4;
+    uint32_t slices = 0, units = 0;
+    for (const AdapterSlice& slice : info.Get(adapter_info::kSlices)) {
+        if (!slice.enabled) continue;
+        ++slices;
+        units += std::min<uint32_t>(slice.unitCount, slice.units.size());
+    }
+    return threads * std::max({slices * kMostUnitsOfSlice, units, 1u});
+}
+
+}  // namespace
+
+const StageParts kPixelParts = {kUnbound, 1, 4, Prepare, Note, Fit, Threads};
+
+}  // namespace CORE

@@ -1,0 +1,193 @@
+#include "driver/core/shaders/stages/program_choice.h"
+
+#include "driver/core/shaders/compiler/shader_compiler.h"
+#include "driver/core/shaders/linked_pipelines.h"
+#include "driver/core/shaders/stages/scratch.h"
+#include "driver/core/shaders/stages/stage_parts.h"
+#include "driver/core/shaders/stages/vertex_space.h"
+#include "driver/core/stage_traits.h"
+
+#include <bit>
+
+namespace CORE {
+namespace {
+
+// --- one stage -------------------------------------------------------------------------------------------------------
+
+bool IsEnabled(const CompiledProgram& program) {
+    if (!program.HasKernel()) return false;
+    switch (Stage{static_cast<uint8_t>(program.stage)}) {
+        case Stage::Geometry:
+            return static_cast<const CompiledGeometryProgram&>(program).enabled;
+        case Stage::Hull:
+            return static_cast<const CompiledHullProgram&>(program).enabled;
+        case Stage::Domain:
+            return static_cast<const CompiledDomainProgram&>(program).enabled;
+        default:
+            return true;
+    }
+}
+
+// A variant that has still to be compiled holds nobody up.
+PlacedProgram* FindProgram(Device& device, Stage stage, ShaderObject& shader) {
+    const PlacedProgram* const own = WaitForProgram(device, shader);
+    if (!own) return nullptr;
+    const StageParts& parts = PartsOf(stage);
+    VariantWish wish;
+    parts.fit(device, *own->compiled, wish);
+    SelectVariant(device, shader, wish.key, wish.options);
+
+    PlacedProgram* const program = SelectedProgram(shader);
+    return program && IsEnabled(*program->compiled) ? program : nullptr;
+}
+
+void SetBit(StageMask& mask, Stage stage, bool on) {
+    mask = on ? mask | MaskOf(stage) : mask & ~MaskOf(stage);
+}
+
+bool CountsInstances(const CompiledProgram& program) {
+    if (program.stage != static_cast<uint32_t>(Stage::Vertex)) return false;
+    const auto& vertex = static_cast<const CompiledVertexProgram&>(program);
+    return vertex.dependsOnInstancing || vertex.hasVertexOption;
+}
+
+// Small entries of the geometry stage have to be set up again on some adapters, whatever they were before.
+bool NeedsVertexSpace(const Device& device, Stage stage, uint32_t before, uint32_t now) {
+    constexpr uint32_t kSmallEntry = 8;
+    if (before != now) return true;
+    return kFamily == Family::Kin9 && stage == Stage::Geometry && now != 0 && now < kSmallEntry &&
+           device.adapter.info.Has(adapter_info::kResendsSmallVertexEntries);
+}
+
+void NoteProgram(Device& device, Stage stage) {
+    BoundShaders& shaders = device.shaders;
+    BoundShader& bound = shaders.At(stage);
+    const CompiledProgram* const program = bound.program ? bound.program->compiled : nullptr;
+    SetBit(shaders.on, stage, program != nullptr);
+    SetBit(shaders.writeUavs, stage, program && program->writesUavs);
+    SetBit(shaders.countInstances, stage, program && CountsInstances(*program));
+    PartsOf(stage).note(device, program);
+
+    const uint32_t entry = program ? VertexEntryOf(*program) : 0;
+    if (NeedsVertexSpace(device, stage, std::exchange(bound.vertexEntry, entry), entry))
+        device.marks.urbDirty |= MaskOf(stage);
+}
+
+// Without scratch memory for its threads a program can't run.
+bool IsReady(Device& device, Stage stage, ShaderObject& shader, PlacedProgram& program) {
+    const StageParts& parts = PartsOf(stage);
+    const uint64_t threads = parts.threads(device, *program.compiled);
+    return Succeeded(PrepareScratch(device, shader.scratch, program, threads, parts.scratchAt));
+}
+
+void TakeProgram(Device& device, Stage stage, ShaderObject* shader, PlacedProgram* program) {
+    if (program && !IsReady(device, stage, *shader, *program)) program = nullptr;
+    BoundShader& bound = device.shaders.At(stage);
+    StageMask& stageDirty = device.marks.stageDirty;
+    const bool fitted = stage == Stage::Geometry && program && FitRectangles(device, *program);
+    if (fitted || shader != bound.shader || program != bound.program) stageDirty |= MaskOf(stage);
+    if (!(stageDirty & MaskOf(stage))) return;
+    bound.shader = shader;
+    bound.program = program;
+    NoteProgram(device, stage);
+}
+
+// --- all stages ------------------------------------------------------------------------------------------------------
+
+// Takes the programs that were compiled together for the bound shaders, once they exist. They leave out what the next
+// stage doesn't read, but stream output may. A shader with a variant of its own keeps that.
+void UseLinkedPrograms(Device& device) {
+    constexpr std::array<Stage, kLinkedStages> kOrder = {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry,
+                                                         Stage::Pixel};
+    BoundShaders& shaders = device.shaders;
+    const ShaderObject* const geometry = shaders.At(Stage::Geometry).shader;
+    if (geometry && geometry->streamOutput) return;
+    LinkedShaders linked{};
+    for (size_t i = 0; i < kLinkedStages; ++i) {
+        if (!shaders.Has(kOrder[i])) continue;
+        linked[i] = shaders.At(kOrder[i]).shader;
+        if (linked[i]->variants.current) return;
+    }
+    LinkedPipeline* const pipeline = device.compiler->pipelines->Find(device, linked);
+    if (!pipeline) return;
+    for (size_t i = 0; i < kLinkedStages; ++i)
+        if (linked[i] && pipeline->programs[i]) TakeProgram(device, kOrder[i], linked[i], &pipeline->programs[i]);
+}
+
+// The last stage before the rasterizer says where its primitives go.
+void NoteLastStage(Device& device) {
+    const BoundShaders& shaders = device.shaders;
+    const VertexOutput none{};
+    const VertexOutput* output = &none;
+    if (shaders.Has(Stage::Geometry))
+        output = &shaders.At(Stage::Geometry).program->As<CompiledGeometryProgram>().output;
+    else if (shaders.Has(Stage::Domain))
+        output = &shaders.At(Stage::Domain).program->As<CompiledDomainProgram>().output;
+    else if (shaders.Has(Stage::Vertex))
+        output = &shaders.At(Stage::Vertex).program->As<CompiledVertexProgram>().output;
+    device.facts.choosesSlice.Set(device.marks.stateDirty, output->writesTargetSlice);
+    device.facts.choosesViewport.Set(device.marks.stateDirty, output->writesViewport);
+}
+
+template <Stage stage>
+struct Chooser {
+    static void DDI_CALL Choose(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
+        ChooseProgram(DeviceFrom(hDevice), stage, hShader);
+    }
+    static void DDI_CALL ChooseWithInterfaces(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader, UINT, const UINT*,
+                                              const D3D11DDIARG_POINTERDATA*) {
+        Device& device = DeviceFrom(hDevice);
+        ChooseProgram(device, stage, hShader);
+        // Other instances mean other data for the same program.
+        const PlacedProgram* const program = device.shaders.At(stage).program;
+        if (program && program->compiled->interfaceDataSize) device.marks.stageDirty |= MaskOf(stage);
+    }
+    static constexpr ShaderSetters kSetters = {Choose, ChooseWithInterfaces};
+};
+
+// In the order in which they are chosen.
+constexpr std::pair<Stage, ShaderSetters> kChoosers[] = {
+    {Stage::Pixel, Chooser<Stage::Pixel>::kSetters},       {Stage::Vertex, Chooser<Stage::Vertex>::kSetters},
+    {Stage::Geometry, Chooser<Stage::Geometry>::kSetters}, {Stage::Hull, Chooser<Stage::Hull>::kSetters},
+    {Stage::Domain, Chooser<Stage::Domain>::kSetters},
+};
+
+}  // namespace
+
+void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) {
+    ShaderObject* const shader = ShaderFrom(hShader);
+    PlacedProgram* const program = shader ? FindProgram(device, stage, *shader) : nullptr;
+    SetBit(device.shaders.awaitVariant, stage, shader && shader->variants.isPending);
+    TakeProgram(device, stage, shader, program);
+}
+
+// Whatever a draw changes that programs depend on.
+void MarkForDraw(Device& device, bool drawsOneInstance) {
+    BoundShaders& shaders = device.shaders;
+    StageMask stages = shaders.awaitVariant;
+    if (std::exchange(shaders.drawsOneInstance, drawsOneInstance) != drawsOneInstance) stages |= shaders.countInstances;
+    for (; stages != 0; stages &= stages - 1)
+        device.marks.stateDirty |= MaskOf(kStageTraits[std::countr_zero(stages)].shader);
+}
+
+void ChoosePrograms(Device& device) {
+    StateMask& stateDirty = device.marks.stateDirty;
+    if (!(stateDirty & kShaderGroups)) return;
+    for (const auto& [stage, setters] : kChoosers) {
+        const StateMask mark = MaskOf(TraitsOf(stage).shader);
+        if (!(stateDirty & mark)) continue;
+        stateDirty &= ~mark;
+        device.live.Select(device, stage, setters);
+    }
+    if (device.compiler->pipelines) UseLinkedPrograms(device);
+    NoteLastStage(device);
+}
+
+// The old shader may be destroyed before the next draw, and another one created in its place.
+void NoteShader(Device& device, Stage stage, D3D10DDI_HSHADER hShader) {
+    if (stage == Stage::Vertex) device.shaders.hasVertexShader = ShaderFrom(hShader) != nullptr;
+    if (stage == Stage::Compute || ShaderFrom(hShader) == device.shaders.At(stage).shader) return;
+    device.marks.stageDirty |= MaskOf(stage);
+}
+
+}  // namespace CORE

@@ -1,0 +1,42 @@
+#include "driver/core/shaders/stages/scratch.h"
+
+#include "driver/core/cmdbuf/submission_log.h"
+#include "driver/core/device/device.h"
+
+#include <bit>
+
+namespace CORE {
+namespace {
+
+constexpr uint64_t kLeastPerThread = 1024;
+
+HRESULT Grow(Device& device, GpuAllocation& memory, uint64_t size) {
+    const bool isNew = !memory;
+    if (Succeeded(ResizeInternalAllocation(device, AllocationKind::Scratch, size, memory))) {
+        TagAllocation(device, memory, isNew ? AllocationTag::NewScratch : AllocationTag::GrownScratch);
+        return S_OK;
+    }
+    WriteSwTagEvent(device, DriverEvent::ScratchFailed);
+    ReportError(device, E_OUTOFMEMORY, ErrorSite::Memory);
+    return E_OUTOFMEMORY;
+}
+
+}  // namespace
+
+HRESULT PrepareScratch(Device& device, ScratchMemory& scratch, PlacedProgram& program, uint64_t threads,
+                       uint32_t addressAt) {
+    const uint32_t wanted = program.compiled->scratchPerThread;
+    if (wanted == 0) return S_OK;
+    // The command knows powers of two alone.
+    const uint64_t size = std::bit_ceil(std::max<uint64_t>(wanted, kLeastPerThread)) * threads;
+    if (scratch.memory.surfaceSize < size) {
+        if (const HRESULT hr = Grow(device, scratch.memory, size); Failed(hr)) return hr;
+    }
+    constexpr uint32_t kSizeCode = 0x3FF;  // shares the first dword
+    uint32_t* const address = &program.commands.dwords[addressAt];
+    address[0] = LowHalf(AddressOf(scratch.memory)) | (address[0] & kSizeCode);
+    address[1] = HighHalf(AddressOf(scratch.memory));
+    return S_OK;
+}
+
+}  // namespace CORE

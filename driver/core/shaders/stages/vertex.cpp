@@ -1,0 +1,54 @@
+#include "driver/core/device/device.h"
+#include "driver/core/hardware/commands/vertex_input.h"
+#include "driver/core/shaders/stages/stage_parts.h"
+
+#include <bit>
+
+namespace CORE {
+namespace {
+
+GeneratedId IdOf(const CompiledVertexProgram::GeneratedValue& value) {
+    const bool isComponent = std::has_single_bit(value.componentMask) && value.componentMask <= 8;
+    return {.used = value.used,
+            .component = isComponent ? static_cast<uint32_t>(std::countr_zero(value.componentMask)) : 0,
+            .element = value.element};
+}
+
+// Only registers that are read are fetched, so that their elements follow one another.
+VfComponentPacking PackingOf(const CompiledVertexProgram& program) {
+    std::array<uint8_t, 32> fetched{};
+    std::ranges::copy_if(program.elements, fetched.begin(), [](uint8_t components) { return components != 0; });
+    return {PackElements<4>(fetched)};
+}
+
+void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
+    const auto& program = placed.As<CompiledVertexProgram>();
+    commands.Write(VertexStage{.program = StageProgramOf(device, placed, program.input),
+                               .output = StageOutputOf(program.output),
+                               .singleVertexDispatch = kSingleProgramFlow[program.programFlow],
+                               .singleInstanceDispatch = program.singleInstance,
+                               .simd8 = program.lanes8},
+                   PackingOf(program), VfSgvs{IdOf(program.vertexId), IdOf(program.instanceId)});
+}
+constexpr auto kUnbound =
+    Join(VertexStage{.program = {.statistics = true, .urbReadLength = 1}}, VfComponentPacking{}, VfSgvs{});
+
+void Note(Device& device, const CompiledProgram* program) {
+    uint32_t registers = 0;
+    if (program) {
+        const auto& elements = static_cast<const CompiledVertexProgram*>(program)->elements;
+        for (uint32_t i = 0; i < elements.size(); ++i) registers |= uint32_t{elements[i] != 0} << i;
+    }
+    device.facts.vertexRegisters.Set(device.marks.stateDirty, registers);
+}
+
+void Fit(const Device& device, const CompiledProgram& program, VariantWish& wish) {
+    const bool hasOption = static_cast<const CompiledVertexProgram&>(program).hasVertexOption;
+    wish.key.vertexOption = wish.options.vertexOption = hasOption && device.shaders.drawsOneInstance;
+}
+
+}  // namespace
+
+const StageParts kVertexParts = {kUnbound, 1, 4, Prepare, Note, Fit, ThreadsOf};
+
+}  // namespace CORE

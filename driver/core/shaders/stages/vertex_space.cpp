@@ -1,0 +1,80 @@
+#include "driver/core/shaders/stages/vertex_space.h"
+
+#include "driver/core/device/device.h"
+#include "driver/core/shaders/shader_object.h"
+
+namespace CORE {
+namespace {
+
+constexpr std::array kSharers = {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry};
+
+// Entries are counted in 64 bytes, shares in pieces of 8 KiB.
+constexpr uint32_t kSlotsOfUnit = 4;
+constexpr uint32_t kUnitsOfPiece = 128;
+constexpr uint32_t kPushConstantPieces = 4;  // come first
+constexpr uint32_t kDefaultPieces = 64;
+constexpr uint32_t kEntriesStep = 8;
+constexpr uint32_t kMostEntries = 0xFFF8;
+
+uint32_t SlotsOf(const CompiledHullProgram& program) {
+    return program.outputControlPoints * program.controlPointSlots + program.patchConstantSlots;
+}
+
+uint32_t SlotsOf(const CompiledGeometryProgram& program) {
+    const uint32_t counts = program.staticOutput ? 0 : 2;
+    return 2 * program.controlDataSize + program.maximumVertices * program.vertexSlots + counts;
+}
+
+uint32_t SlotsOf(const CompiledProgram& program) {
+    switch (Stage{static_cast<uint8_t>(program.stage)}) {
+        case Stage::Vertex:
+            return static_cast<const CompiledVertexProgram&>(program).output.slots;
+        case Stage::Domain:
+            return static_cast<const CompiledDomainProgram&>(program).output.slots;
+        case Stage::Hull:
+            return SlotsOf(static_cast<const CompiledHullProgram&>(program));
+        case Stage::Geometry:
+            return SlotsOf(static_cast<const CompiledGeometryProgram&>(program));
+        default:
+            return 0;
+    }
+}
+
+uint32_t PiecesFor(uint32_t entries, uint32_t entrySize) {
+    return (entries * entrySize + kUnitsOfPiece - 1) / kUnitsOfPiece;
+}
+
+}  // namespace
+
+uint32_t VertexEntryOf(const CompiledProgram& program) {
+    return (SlotsOf(program) + kSlotsOfUnit - 1) / kSlotsOfUnit;
+}
+
+// Each stage gets what it can't do without, and an equal part of the rest.
+void DivideVertexSpace(Device& device) {
+    const BoundShaders& shaders = device.shaders;
+    const uint32_t given = device.adapter.info.Get(adapter_info::kVertexSpacePieces);
+    uint32_t rest = (given ? given : kDefaultPieces) - kPushConstantPieces;
+    uint32_t sharers = 0;
+    for (const Stage stage : kSharers) {
+        const uint32_t least = PiecesFor(kEntriesStep, shaders.At(stage).vertexEntry);
+        rest -= std::min(rest, least);
+        sharers += least != 0;
+    }
+
+    uint32_t start = kPushConstantPieces;
+    for (const Stage stage : kSharers) {
+        const uint32_t entrySize = shaders.At(stage).vertexEntry;
+        if (entrySize == 0) {
+            device.commands.stream.Write(UrbAllocation{.stage = stage, .start = start});
+            continue;
+        }
+        const uint32_t pieces = PiecesFor(kEntriesStep, entrySize) + rest / sharers;
+        const uint32_t entries = std::min(pieces * kUnitsOfPiece / entrySize & ~(kEntriesStep - 1), kMostEntries);
+        device.commands.stream.Write(UrbAllocation{stage, start, entrySize, entries});
+        start += pieces;
+    }
+    device.marks.urbDirty = 0;
+}
+
+}  // namespace CORE
