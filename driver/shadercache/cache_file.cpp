@@ -16,11 +16,11 @@ void Check(uint32_t error, const std::string& message) {
 
 }  // namespace
 
-CacheFile::CacheFile(const std::u16string& path) {
+CacheFile::CacheFile(const std::u16string& path, platform::Access access) {
     // A process that tidies the folder excludes others from each file for a moment.
     uint32_t error;
     platform::PollUntil(platform::SteadyClock::now() + kFilePatience, [&] {
-        error = file_.Open(path, platform::Access::ReadWrite, platform::Share::ReadWrite);
+        error = file_.Open(path, access, platform::Share::ReadWrite);
         return error != platform::kErrorSharingViolation;
     });
     if (error == 0) return;
@@ -54,9 +54,9 @@ void CacheFile::SetSize(uint64_t size) {
 }
 
 CacheFileLock::CacheFileLock(CacheFile& file) : file_(file), lock_(file.file_) {
-    if (!lock_.LockWholeFile(kFilePatience, Utils::FileLockMode::Exclusive)) {
-        throw ShaderCacheFileBackedException("Failed locking file.");
-    }
+    const auto patience = file.keptByOthers_ ? std::chrono::milliseconds{0} : kFilePatience;
+    file.keptByOthers_ = !lock_.LockWholeFile(patience, Utils::FileLockMode::Exclusive);
+    if (file.keptByOthers_) throw ShaderCacheFileBackedException("Failed locking file.");
     file_.written_ = false;
     if (file_.file_.LastWriteTime(file_.timeAtLock_) != 0) file_.timeAtLock_ = CacheFile::kUnknown;
 }

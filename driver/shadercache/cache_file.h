@@ -36,7 +36,8 @@ inline constexpr std::chrono::milliseconds kFilePatience{1000};
 // Everything but opening it belongs under a CacheFileLock.
 class CacheFile {
 public:
-    explicit CacheFile(const std::u16string& path);  // an empty file comes into being where there is none
+    // An empty file comes into being where there is none, but not for a reader.
+    explicit CacheFile(const std::u16string& path, platform::Access access = platform::Access::ReadWrite);
 
     uint64_t GetSize() const;
     void Read(uint64_t offset, std::span<std::byte> out) const;
@@ -55,7 +56,8 @@ private:
     platform::File file_;
     uint64_t knownTime_ = kUnknown;  // write times of the file
     uint64_t timeAtLock_ = kUnknown;
-    bool written_ = false;  // since the lock was taken
+    bool written_ = false;       // since the lock was taken
+    bool keptByOthers_ = false;  // for so long that nobody waits for it any more
 };
 
 // Holds the whole file. Whoever takes it next can tell by the write time that something was written, however soon

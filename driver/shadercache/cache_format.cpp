@@ -45,7 +45,7 @@ StoredShader StoredShader::Pack(const Buffer& shader, uint8_t kind) {
 }
 
 bool StoredShader::Unpack(Buffer& shader) const {
-    if (size > kLargestShader) return false;
+    if (size == 0 || size > kLargestShader) return false;
     Buffer unpacked = kind == ShaderHeader::kRaw ? payload : Buffer(size);
     if (kind == ShaderHeader::kCompressed && !Uncompress(payload, unpacked.Bytes())) return false;
     if (BlobCheckHash(unpacked.Bytes()) != checkHash) return false;

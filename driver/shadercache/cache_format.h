@@ -21,9 +21,9 @@ struct ShaderCacheFileBackedCorruptedCacheFileException : ShaderCacheFileBackedE
     using ShaderCacheFileBackedException::ShaderCacheFileBackedException;
 };
 
-// Names the build that wrote a file. Change it with everything that changes what compiled shaders mean.
-inline constexpr std::array<char, 15> kBuildStamp = {'M', 'a', 'r', '1', '6', '2', '0', '2',
-                                                     '2', '0', '8', '5', '9', '1', '3'};
+// Names the build that wrote a file: another one may make other kernels of the same shaders. The build makes it from the
+// driver's sources.
+extern const std::array<char, 15> kBuildStamp;
 
 // No shader is larger, stored or read back: a length in a damaged file can ask for this much and no more.
 inline constexpr uint32_t kLargestShader = 64 << 20;

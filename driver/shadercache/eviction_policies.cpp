@@ -1,5 +1,6 @@
 #include "driver/shadercache/eviction_policies.h"
 
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -9,13 +10,14 @@ namespace {
 class NoEvictionPolicy final : public IEvictionPolicy {
 public:
     bool CanEvict() const override { return false; }
-    Evictions Clear() override { return {}; }
     void AddEntry(const Key&, const FileRegion&, uint32_t) override {}
     void AddFreeRegion(const FileRegion&) override {}
+    void Forget(const FileRegion&) override {}
     void MarkForEviction(const FileRegion&) override {}
     void Touch(const Key&) override {}
     bool HasPendingWork() const override { return false; }
-    void Flush(const EntryMap&, CacheFile&) override {}
+    void Flush(const EntryMap&, FileRegions&) override {}
+    void FlushEvictionOf(const Key&, FileRegions&) override {}
     std::optional<FoundSpace> FindSpace(const Key&, uint32_t&, uint32_t) override { return std::nullopt; }
 };
 
@@ -24,12 +26,6 @@ class BucketedEvictionPolicy : public IEvictionPolicy {
 public:
     bool CanEvict() const override { return true; }
 
-    Evictions Clear() override {
-        live_ = {};
-        free_ = {};
-        return std::exchange(evicted_, {});
-    }
-
     void AddEntry(const Key& key, const FileRegion& region, uint32_t lastUse) override {
         if (clock_ < lastUse && lastUse < kLatestUse) clock_ = lastUse + 1;
         live_.Insert({region, key, lastUse});
@@ -37,23 +33,34 @@ public:
 
     void AddFreeRegion(const FileRegion& region) override { free_.Insert({region, {}, 0}); }
 
+    void Forget(const FileRegion& region) override {
+        if (!live_.Remove(region)) free_.Remove(region);
+        evicted_.erase(region.offset);
+    }
+
     void MarkForEviction(const FileRegion& region) override {
         const auto entry = live_.Remove(region);
         if (!entry) return;
         free_.Insert({region, {}, 0});
-        evicted_.emplace(region.offset, *entry);
+        evicted_.emplace(region.offset, entry->key);
     }
 
     void Touch(const Key&) override {}
 
     bool HasPendingWork() const override { return !evicted_.empty(); }
 
-    void Flush(const EntryMap&, CacheFile& file) override {
+    void Flush(const EntryMap&, FileRegions& file) override {
         ++clock_;
-        for (const auto& [offset, entry] : evicted_) {
-            file.Write(offset + offsetof(ShaderHeader, flags), BytesOf(ShaderHeader::kFree));
-        }
+        for (const auto& [offset, key] : evicted_) file.MarkFree(offset);
         evicted_.clear();
+    }
+
+    void FlushEvictionOf(const Key& key, FileRegions& file) override {
+        std::erase_if(evicted_, [&](const auto& eviction) {
+            if (eviction.second != key) return false;
+            file.MarkFree(eviction.first);
+            return true;
+        });
     }
 
     std::optional<FoundSpace> FindSpace(const Key& key, uint32_t& size, uint32_t budget) override {
@@ -78,8 +85,8 @@ protected:
     static constexpr uint32_t kLatestUse = 0xFFF00000;
 
     Queue live_, free_;
-    Evictions evicted_;
-    uint32_t clock_ = 0;  // the source of last-use stamps, ahead of all in the file
+    std::unordered_map<uint64_t, Key> evicted_;  // not yet marked free in the file, by their offset there
+    uint32_t clock_ = 0;                         // the source of last-use stamps, ahead of all in the file
 };
 
 using RandomizedBucketedEvictionPolicy = BucketedEvictionPolicy<RandomizedBucketedEvictionQueue>;
@@ -92,7 +99,7 @@ public:
 
     bool HasPendingWork() const override { return !touched_.empty() || BucketedEvictionPolicy::HasPendingWork(); }
 
-    void Flush(const EntryMap& entries, CacheFile& file) override {
+    void Flush(const EntryMap& entries, FileRegions& file) override {
         BucketedEvictionPolicy::Flush(entries, file);
         for (const Key& key : touched_) {
             const auto found = entries.find(key);
@@ -102,7 +109,7 @@ public:
             if (!entry) continue;
             entry->lastUse = clock_;
             live_.Insert(*entry);
-            file.Write(entry->region.offset + offsetof(ShaderHeader, lastUse), BytesOf(clock_));
+            file.MarkUsed(entry->region.offset, clock_);
         }
         touched_.clear();
     }

@@ -1,20 +1,16 @@
 // Which regions of a cache file are in use and which are free, and whose place a new entry takes when the file is full.
 #pragma once
 
-#include "driver/shadercache/cache_file.h"
 #include "driver/shadercache/cache_format.h"
 #include "driver/shadercache/eviction_queues.h"
+#include "driver/shadercache/file_regions.h"
 #include "driver/shadercache/shader_cache.h"
 
 #include <cstdint>
 #include <memory>
 #include <optional>
-#include <unordered_map>
 
 namespace ShaderCache {
-
-// What was evicted here and is not yet marked free in the file, by its offset there.
-using Evictions = std::unordered_map<uint64_t, EvictionEntry>;
 
 // A place found for an entry.
 struct FoundSpace {
@@ -29,17 +25,18 @@ public:
     virtual ~IEvictionPolicy() = default;
     virtual bool CanEvict() const = 0;
 
-    // The file is read anew: forgets its regions, and answers what was evicted since the last `Flush`.
-    virtual Evictions Clear() = 0;
     virtual void AddEntry(const Key& key, const FileRegion& region, uint32_t lastUse) = 0;
     virtual void AddFreeRegion(const FileRegion& region) = 0;
+    virtual void Forget(const FileRegion& region) = 0;  // another process has changed it
 
     virtual void MarkForEviction(const FileRegion& region) = 0;
     virtual void Touch(const Key& key) = 0;  // counts once in a policy's life
 
     // Brings marks and uses into the entries' headers in the file.
     virtual bool HasPendingWork() const = 0;
-    virtual void Flush(const EntryMap& entries, CacheFile& file) = 0;
+    virtual void Flush(const EntryMap& entries, FileRegions& file) = 0;
+    // Only for a shader that was evicted and is about to be written elsewhere: no reader may find the old one then.
+    virtual void FlushEvictionOf(const Key& key, FileRegions& file) = 0;
 
     // A place inside the file for a payload; `size` becomes what the payload is to be padded to. Entries are evicted
     // only when the file can't grow by more than `budget`.

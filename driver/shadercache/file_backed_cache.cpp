@@ -26,6 +26,7 @@ bool ShaderCacheFileBacked::Open(const std::u16string& folder, const std::u16str
     if (path.size() > kLongestPath || platform::CreateFolder(folder) != 0) return false;
     usable_ = Attempt([&] {
         file_ = std::make_unique<CacheFile>(path);
+        regions_.emplace(*file_);
         return PruneCacheFolder(folder);
     });
     if (usable_) {
@@ -86,7 +87,7 @@ bool ShaderCacheFileBacked::MarkForUpdate() {
     const CacheFileLock fileLock(*file_);
     Refresh();
     const std::scoped_lock lock(mapMutex_);
-    policy_->Flush(entries_, *file_);
+    policy_->Flush(entries_, *regions_);
     return true;
 }
 
@@ -131,7 +132,6 @@ bool ShaderCacheFileBacked::StoreInFile(const Key& key, const Buffer& shader) {
 // gets another chance.
 void ShaderCacheFileBacked::BringUpToDate(const Key& key, const std::shared_ptr<const StoredShader>& shader) {
     FileRegion place;
-    uint32_t lastUse = 0;
     {
         const std::scoped_lock lock(mapMutex_);
         const auto known = entries_.find(key);
@@ -142,8 +142,7 @@ void ShaderCacheFileBacked::BringUpToDate(const Key& key, const std::shared_ptr<
         Forget(known);
         Remember(key, {place, shader});
     }
-    file_->Read(place.offset + offsetof(ShaderHeader, lastUse), std::as_writable_bytes(std::span(&lastUse, 1)));
-    WriteEntry(key, *shader, place, lastUse);
+    WriteEntry(key, *shader, place, regions_->HeaderAt(place.offset).lastUse);
 }
 
 // Where the file takes a new shader; nowhere when it is full.
@@ -167,23 +166,29 @@ FileRegion ShaderCacheFileBacked::FindPlace(const Key& key, const StoredShader& 
         full_ = !policy_->CanEvict();
         return {};
     }
-    const FileRegion place{end, shader.RecordSize() + size - shader.payload.GetSize()};
-    policy_->AddEntry(key, place, lastUse);
-    return place;
+    return {end, shader.RecordSize() + size - shader.payload.GetSize()};
 }
 
 // The record comes first and its header last. Whoever is interrupted leaves an end that the next one cuts off, or a
 // free region.
 void ShaderCacheFileBacked::WriteEntry(const Key& key, const StoredShader& shader, const FileRegion& region,
                                        uint32_t lastUse) {
-    const bool appended = region.offset == file_->GetSize();
+    const bool isAppended = region.offset == file_->GetSize();
+    const std::scoped_lock lock(mapMutex_);
     try {
-        if (!appended) file_->Write(region.offset + offsetof(ShaderHeader, flags), BytesOf(ShaderHeader::kFree));
+        policy_->FlushEvictionOf(key, *regions_);
+        if (!isAppended) regions_->MarkFree(region.offset);
         file_->Write(region.offset + sizeof(ShaderHeader), shader.RecordFor(region).Bytes());
-        file_->Write(region.offset, BytesOf(shader.HeaderFor(key, region, lastUse)));
+        regions_->WriteHeader(region.offset, shader.HeaderFor(key, region, lastUse));
+        if (isAppended) policy_->AddEntry(key, region, lastUse);
     } catch (const std::exception&) {
         file_->ForgetState();
-        if (appended) file_->SetSize(region.offset);
+        if (isAppended) {
+            file_->SetSize(region.offset);
+            file_->RememberState();  // a full disk has changed nothing
+        } else {
+            policy_->MarkForEviction(region);
+        }
         throw;
     }
 }

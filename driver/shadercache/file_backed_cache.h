@@ -9,12 +9,14 @@
 #include "driver/shadercache/cache_format.h"
 #include "driver/shadercache/command_queue.h"
 #include "driver/shadercache/eviction_policies.h"
+#include "driver/shadercache/file_regions.h"
 #include "driver/shadercache/shader_cache.h"
 #include "driver/shadercache/statistics.h"
 
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -46,8 +48,6 @@ public:
     bool NextEntry(Key& key, Buffer& shader);  // false once after the last one, then from the first again
 
 private:
-    struct Scan;
-
     bool StoreInFile(const Key& key, const Buffer& shader);
     void BringUpToDate(const Key& key, const std::shared_ptr<const StoredShader>& shader);
     FileRegion FindPlace(const Key& key, const StoredShader& shader, uint32_t& lastUse);
@@ -55,9 +55,8 @@ private:
 
     void Refresh();
     void ResetFile();
-    void ReadEntries(uint64_t fileSize, Scan& scan);
-    std::shared_ptr<const StoredShader> KnownShader(const Key& key, const FileRegion& region, uint64_t checkHash);
-    void Adopt(const Scan& scan);
+    std::shared_ptr<const StoredShader> ReadShader(const ChangedRegion& region);
+    void Adopt(const FileRegions::Changes& changes);
 
     bool Knows(const Key& key);
     // The map's lock is held for these.
@@ -69,6 +68,7 @@ private:
     const ShaderCacheSettings settings_;
     ShaderCacheStatistics statistics_;
     std::unique_ptr<CacheFile> file_;
+    std::optional<FileRegions> regions_;
     std::atomic<bool> usable_ = false;
     std::atomic<bool> full_ = false;  // and nothing can be evicted
 

@@ -12,7 +12,9 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <array>
 #include <future>
+#include <random>
 
 namespace {
 
@@ -51,6 +53,7 @@ TEST_F(CacheTest, NobodyWaitsLongForAFileThatOthersKeep) {
     auto stored = std::async(std::launch::async, [&] { return Store(cache, 1); });
     EXPECT_EQ(stored.wait_for(20ms), std::future_status::timeout);
     while (stored.wait_for(1ms) != std::future_status::ready) platform::AdvanceClock(100ms);
+    EXPECT_FALSE(Store(cache, 2)) << "and the next one doesn't wait at all";
     platform::ReleaseClock();
     EXPECT_FALSE(stored.get());
     other.Close();
@@ -99,7 +102,7 @@ TEST_F(CacheTest, TheFileHasItsFormat) {
     auto cache = Open();
     ASSERT_TRUE(Store(cache, 1));
     const std::string file = ReadFile();
-    EXPECT_EQ(file.substr(0, 26), "KVSC\x34\x12\x01\0\0\x02\0Mar162022085913"s);
+    EXPECT_EQ(file.substr(0, 26), "KVSC\x34\x12\x01\0\0\x02\0"s + std::string(ShaderCache::kBuildStamp.data(), 15));
     ASSERT_EQ(file.size(), 26 + kSmallEntry);
 
     const auto header = *ShaderCache::ReadRecord<ShaderCache::ShaderHeader>(std::as_bytes(std::span(file).subspan(26)));
@@ -148,6 +151,43 @@ TEST_F(CacheTest, AFullFileGivesUpWhatWasUsedLongestAgo) {
     EXPECT_TRUE(Finds(cache, 8) && cache.IsCacheUsable());
     EXPECT_FALSE(Store(cache, 10));
     EXPECT_FALSE(cache.IsCacheUsable());
+}
+
+TEST_F(CacheTest, AShaderThatIsStoredAnewReplacesItsEvictedSelf) {
+    const auto findsNew = [](const ShaderCacheHandle& cache) {
+        ShaderCache::Buffer found;
+        return cache.FindShader(KeyOf(2), found) && found == Shader(7);
+    };
+    {
+        const auto cache = Open();
+        ASSERT_TRUE(Store(cache, 1) && Store(cache, 2));
+        cache.MarkForEviction(KeyOf(2));
+        cache.MarkForEviction(KeyOf(1));
+        ASSERT_TRUE(cache.StoreShader(KeyOf(2), Shader(7)).get());
+        EXPECT_TRUE(InAnotherProcess([&] { return findsNew(Open()); }));
+    }
+    EXPECT_TRUE(findsNew(Open()));
+}
+
+TEST_F(CacheTest, ProcessesSeeWhatOthersChange) {
+    // Seven shaders move between two processes, one of which stores, evicts and uses them at random.
+    const auto cache = Open();
+    std::mt19937 random(1);
+    std::array<bool, 7> isThere{};
+    for (int step = 0; step < 60; ++step) {
+        const uint32_t number = random() % isThere.size(), action = random() % 3;
+        const bool here = random() % 2 != 0;
+        const auto act = [&](const ShaderCacheHandle& by) {
+            if (action == 0) return Store(by, number) != isThere[number];
+            if (action == 1) by.MarkForEviction(KeyOf(number));
+            if (action == 2) by.QueueForUpdate(KeyOf(number));
+            return by.MarkForUpdate().get();
+        };
+        ASSERT_TRUE(here ? act(cache) : InAnotherProcess([&] { return act(Open()); })) << "step " << step;
+        if (action != 2) isThere[number] = action == 0;
+        Store(cache, 100 + step);  // looks at what others have written
+        for (uint32_t i = 0; i < isThere.size(); ++i) ASSERT_EQ(Finds(cache, i), isThere[i]) << "step " << step;
+    }
 }
 
 TEST_F(CacheTest, TheLargestRegionsAreReusedOnlyWhereTheShaderFits) {

@@ -61,7 +61,7 @@ void CloseContext(Device& device) {
 }
 
 // A device works without a cache as well.
-void OpenShaderCache(Device& device) {
+void OpenShaderCache(Device& device) try {
     const AdapterInfo& info = device.adapter.info;
     if (info.Has(adapter_info::kNoShaderCache)) return;
     const auto location = info.Get(adapter_info::kBusDeviceFunction);
@@ -73,6 +73,8 @@ void OpenShaderCache(Device& device) {
     device.shaderCache->Open(identity, ApiClient::D3D11, platform::ExecutablePath().stem().u16string(),
                              {.queueCommands = info.Has(adapter_info::kShaderCacheThread),
                               .eviction = ShaderCacheSettings::Eviction::LeastRecentlyUsed});
+} catch (const std::exception&) {
+    // The application has a name that is no text, for one.
 }
 
 HRESULT Open(Device& device) {

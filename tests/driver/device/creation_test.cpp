@@ -126,6 +126,13 @@ TEST(DeviceCreationWithAFolder, OpensTheCacheOfTheAdapterAndApplication) {
 }
 
 // What the control panel has set for an application goes to the kernel driver, which may refuse the device for it.
+TEST_P(DeviceCreation, WorksForApplicationsWhoseNameIsNoText) {
+    platform::SetExecutablePath("/games/\xFF\xFE.exe");
+    host::Device device(adapter);
+    EXPECT_THAT(device.errors, IsEmpty());
+    platform::SetExecutablePath({});
+}
+
 TEST_P(DeviceCreation, TellsTheKernelDriverOfASetting) {
     constexpr char kKey[] = R"(Software\Kalvo\Display\tovxcui\3D)";
     platform::SetExecutablePath("/games/game.exe");
