@@ -128,8 +128,7 @@ TEST(DeviceCreationWithAFolder, OpensTheCacheOfTheAdapterAndApplication) {
 // What the control panel has set for an application goes to the kernel driver, which may refuse the device for it.
 TEST_P(DeviceCreation, WorksForApplicationsWhoseNameIsNoText) {
     platform::SetExecutablePath("/games/\xFF\xFE.exe");
-    host::Device device(adapter);
-    EXPECT_THAT(device.errors, IsEmpty());
+    EXPECT_THAT(host::Device(adapter).TakeErrors(), IsEmpty());
     platform::SetExecutablePath({});
 }
 
