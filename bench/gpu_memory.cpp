@@ -51,9 +51,11 @@ void ReferenceInEveryBatch(benchmark::State& state) {
 }
 BENCHMARK(ReferenceInEveryBatch)->UseManualTime();
 
-// Fresh memory for contents that every batch replaces, against submitting the batch alone.
+// Fresh memory for contents that every batch replaces while the GPU still reads the last ones, against submitting the
+// batch alone.
 void RenameInEveryBatch(benchmark::State& state) {
     GpuMemory memory;
+    memory.adapter.kernel.SetGpuPace(host::Pace::Late);
     GpuAllocation& renamed = memory.allocations[0];
     const auto rename = [&] {
         ReferenceAllocation(memory.core, renamed, false);

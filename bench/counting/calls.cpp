@@ -1,0 +1,118 @@
+// The calls whose cost is counted (../count). To count another one, add a Measure.
+#include "bench/counting/measure.h"
+#include "host/runtime/swap_chain.h"
+
+#include <thread>
+#include <vector>
+
+namespace CORE {
+namespace {
+
+using Handle = D3D10DDI_HRESOURCE;
+
+void MeasureFlushes(Application& app) {
+    Measure(
+        "Flush, nothing written", [](int) {}, [&] { app.device.Flush(0, D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS); });
+    Measure(
+        "Flush, one command", [&](int) { app.WriteCommand(); }, [&] { app.Flush(); });
+}
+
+void MeasureClears(Application& app) {
+    static constexpr std::array kColor = {0.2f, 0.4f, 0.6f, 1.0f};
+    static constexpr std::array<D3D10_DDI_RECT, 4> kParts = {
+        {{8, 8, 56, 56}, {0, 0, 8, 8}, {56, 0, 64, 8}, {0, 56, 8, 64}}};
+    host::Device& device = app.device;
+    host::SwapChain chain(device, 64, 64);
+    const auto view = device.Create(host::RenderTargetView{chain.BackBuffer()});
+    const auto other = device.Create(host::RenderTargetView{
+        device.Create(host::Texture{.width = 96, .height = 96, .bind = D3D10_DDI_BIND_RENDER_TARGET})});
+    const auto clear = [&](D3D10DDI_HRENDERTARGETVIEW target, UINT parts) {
+        device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, target.pDrvPrivate, kColor.data(), kParts.data(), parts);
+    };
+    const auto clearWhole = [&] { device.ClearRenderTargetView(view, kColor.data()); };
+    const auto endBatch = [&](int i) { app.EndBatch(i); };
+    // Its state replaces that of the clear before.
+    const auto clearOther = [&](int i) { app.EndBatch(i), clear(other, 1); };
+
+    Measure("ClearRenderTargetView (put off)", endBatch, clearWhole);
+    Measure("ClearView, 1 rectangle, as before", endBatch, [&] { clear(view, 1); });
+    Measure("ClearView, 1 rectangle", clearOther, [&] { clear(view, 1); });
+    Measure("ClearView, 4 rectangles", clearOther, [&] { clear(view, 4); });
+
+    const auto present = [&] { chain.Present(); };
+    Measure(
+        "Present, after ClearRenderTargetView", [&](int) { device.kernel.TakePresents(), clearWhole(); }, present);
+    Measure(
+        "Present, after ClearView", [&](int) { device.kernel.TakePresents(), clear(view, 1); }, present);
+}
+
+void MeasureBuffers(Application& app) {
+    host::Device& device = app.device;
+    const auto create = [&](UINT size, UINT bind) {
+        return device.Create(host::Buffer{.size = size, .bind = bind, .usage = D3D10_DDI_USAGE_DYNAMIC});
+    };
+    const auto write = [&](Handle buffer, D3D10_DDI_MAP type) { device.Map(buffer, type), device.Unmap(buffer); };
+    const auto measure = [&](const char* name, Handle buffer, D3D10_DDI_MAP type) {
+        Measure(
+            name, [&](int i) { app.DrawWith(buffer), app.EndBatch(i); }, [&] { write(buffer, type); });
+    };
+    const Handle small = create(256, D3D10_DDI_BIND_CONSTANT_BUFFER);
+    const Handle large = create(64 << 10, D3D10_DDI_BIND_VERTEX_BUFFER);
+    measure("Map discard + Unmap, 256 B", small, D3D10_DDI_MAP_WRITE_DISCARD);
+    measure("Map discard + Unmap, 64 KiB", large, D3D10_DDI_MAP_WRITE_DISCARD);
+    measure("Map no-overwrite + Unmap", large, D3D10_DDI_MAP_WRITE_NOOVERWRITE);
+
+    std::vector<Handle> many(1000);
+    for (Handle& one : many) one = create(4096, D3D10_DDI_BIND_VERTEX_BUFFER);
+    const auto discard = [&](size_t i) { write(many[i], D3D10_DDI_MAP_WRITE_DISCARD), app.DrawWith(many[i]); };
+    size_t next = 0;
+    Measure(
+        "Map discard + Unmap, once a batch", [&](int i) { app.EndBatch(i, 100), next = i % 100; },
+        [&] { write(many[next], D3D10_DDI_MAP_WRITE_DISCARD), app.DrawWith(many[next]); });
+    Measure(
+        "Flush, with 1000 released buffers",
+        [&](int i) {
+            app.WriteCommand();
+            if (i % 20 == 0)
+                for (size_t each = 0; each < many.size(); ++each) discard(each);
+        },
+        [&] { app.Flush(); });
+
+    const std::array<std::byte, 64> contents{};
+    const Handle constants = device.Create(host::Buffer{.size = 64, .bind = D3D10_DDI_BIND_CONSTANT_BUFFER});
+    Measure(
+        "UpdateSubresource, 64 B of constants", [&](int i) { app.DrawWith(constants), app.EndBatch(i); },
+        [&] { device.Update(constants, contents.data()); });
+}
+
+// Each creation is followed by the destruction, so that one of them is counted.
+template <class Description>
+void MeasureObject(Application& app, const char* creation, const char* destruction, const Description& description) {
+    decltype(app.device.Create(description)) object;
+    const auto create = [&] { object = app.device.Create(description); };
+    const auto destroy = [&] { app.device.Destroy(object); };
+    create();
+    Measure(
+        creation, [&](int i) { app.EndBatch(i), destroy(); }, create);
+    Measure(
+        destruction, [&](int i) { app.EndBatch(i), i == 0 ? void() : create(); }, destroy);
+}
+
+void MeasureAll() {
+    Application app;
+    MeasureFlushes(app);
+    MeasureClears(app);
+    MeasureBuffers(app);
+    const host::Texture texture{.width = 16, .height = 16, .bind = D3D10_DDI_BIND_SHADER_RESOURCE};
+    MeasureObject(app, "Create a 16x16 texture", "Destroy a 16x16 texture", texture);
+    MeasureObject(app, "Create a view", "Destroy a view", host::ShaderResourceView{app.device.Create(texture)});
+}
+
+}  // namespace
+}  // namespace CORE
+
+int main() {
+    // An application has threads, and with them locks and allocations take their longer way.
+    std::thread([] {}).join();
+    CORE::MeasureAll();
+}

@@ -1,0 +1,61 @@
+// Marks the calls that are counted, and gives them an application to come from.
+#pragma once
+
+#include "bench/counting/marks.h"
+#include "driver/core/device/device.h"
+#include "driver/core/resources/resource.h"
+#include "host/runtime/device.h"
+
+#include <unistd.h>
+
+#include <array>
+
+namespace CORE {
+
+[[gnu::noinline]] inline void Tell(Mark mark, const char* name = nullptr) {
+    syscall(kMarkCall, mark, name, __builtin_frame_address(0));
+}
+
+// Counts a call again and again, once all memory is there. What `prepare` does before each is not counted.
+template <class Prepare, class Call>
+void Measure(const char* name, Prepare prepare, Call call) {
+    constexpr int kWarmUp = 2000, kCalls = 600;
+    Tell(Begin, name);
+    for (int i = 0; i < kWarmUp + kCalls; ++i) {
+        prepare(i);
+        if (i >= kWarmUp) Tell(Start);
+        call();
+        if (i >= kWarmUp) Tell(Stop);
+    }
+    Tell(End);
+}
+
+// A device whose GPU runs nothing, and is up to two batches late.
+struct Application {
+    Application() {
+        adapter.kernel.SkipBatches();
+        adapter.kernel.SetGpuPace(host::Pace::Mixed);
+    }
+
+    host::Adapter adapter{kFamily};
+    host::Device device{adapter};
+    Device& core = DeviceFrom(device.tables.hDevice);
+
+    // What a draw leaves behind.
+    void WriteCommand() { core.commands.stream.WriteReady(std::array<uint32_t, 1>{}); }
+    void DrawWith(D3D10DDI_HRESOURCE resource) {
+        WriteCommand();
+        ResourceFrom(resource)->main.lastUseFence = core.commands.batchFence;
+    }
+
+    void Flush() { device.Flush(0, 0); }
+
+    // For `prepare`: submits now and then.
+    void EndBatch(int i, int calls = 64) {
+        if (i % calls != 0) return;
+        WriteCommand();
+        Flush();
+    }
+};
+
+}  // namespace CORE
