@@ -21,11 +21,12 @@ bool CanEverFit(const CommandBuffer& commands, const SpaceNeed& need) {
            });
 }
 
-// Goes on in other windows where that is enough. Else the next batch will have room for what was too much.
+// Goes on in other windows where that is enough. Else the next batch will have room for what was too much. A window
+// takes commands too, and must leave as many as HasRoom wants.
 bool MakeFit(Device& device, SpaceNeed need) {
     CommandBuffer& commands = device.commands;
     bool fits = commands.referencedBytes < commands.batchMemoryBudget;
-    need.commands += kHeapsWithWindows * kHeapBasesBytes;
+    need.commands = std::max(need.commands, kKeptFreeCommands) + kHeapsWithWindows * kHeapBasesBytes;
     commands.commandHeap.used = commands.commandHeap.size - commands.stream.Room();
     for (const HeapPlace& place : kHeaps) {
         StateHeap& heap = commands.*place.heap;
@@ -33,6 +34,7 @@ bool MakeFit(Device& device, SpaceNeed need) {
         if (bytes == 0 || heap.HasRoom(bytes)) continue;
         if (fits && OpenWindow(heap, bytes)) {
             EmitHeapBases(device);
+            if (&heap == &commands.surfaceHeap) WriteNullSurfaces(device);
             LoseState(device, kSurfaceBoundState);
         } else {
             WantMore(heap, bytes);

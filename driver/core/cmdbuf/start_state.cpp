@@ -33,21 +33,6 @@ StateBaseAddress HeapBases(const Device& device) {
     };
 }
 
-// Every window begins with the surface that unbound slots lead to.
-void WriteNullSurfaces(Device& device) {
-    StateHeap& heap = device.commands.surfaceHeap;
-    const auto write = [&](const SurfaceState& surface, uint32_t offset) {
-        StoreDwords(reinterpret_cast<uint32_t*>(heap.cpu + offset), surface.Dwords());
-        heap.used = offset + sizeof surface;
-    };
-    SurfaceState surface;
-    write(surface, kNullSurface);
-    if (kFamily == Family::Kin9 && device.adapter.info.Has(adapter_info::kSecondNullSurface)) {
-        surface.Set<surface::kTileMode>(TileMode::TileY);
-        write(surface, kTiledNullSurface);
-    }
-}
-
 void EmitStartRegisters(Device& device) {
     const AdapterInfo& info = device.adapter.info;
     const auto load = [&](Register target, uint32_t value) {
@@ -112,7 +97,8 @@ void EmitHeapBases(Device& device) {
     const bool onGpgpu = commands.pipeline == Pipeline::Gpgpu;
     const bool bySwitching = onGpgpu && device.adapter.info.Has(adapter_info::kBaseAddressOn3D);
 
-    if (commands.surfaceHeap.base != 0) EmitBarrier(device, Barrier::FullCacheFlush);
+    if (commands.surfaceHeap.base != 0 || commands.bindingTablePool.base != 0)
+        EmitBarrier(device, Barrier::FullCacheFlush);
     commands.stream.Write(PipeControl{StateInvalidate | TextureInvalidate});
     if (onGpgpu) commands.stream.Write(MediaStateFlush{.onGpgpu = true});
     if (bySwitching) commands.stream.Write(PipelineSelect{Pipeline::ThreeD});
@@ -120,7 +106,20 @@ void EmitHeapBases(Device& device) {
     commands.stream.Write(HeapBases(device));
     if (bySwitching) commands.stream.Write(PipelineSelect{Pipeline::Gpgpu});
     if (!onGpgpu) SwitchPoolsOn(device);
-    WriteNullSurfaces(device);
+}
+
+void WriteNullSurfaces(Device& device) {
+    StateHeap& heap = device.commands.surfaceHeap;
+    const auto write = [&](const SurfaceState& surface, uint32_t offset) {
+        StoreDwords(reinterpret_cast<uint32_t*>(heap.cpu + offset), surface.Dwords());
+        heap.used = offset + sizeof surface;
+    };
+    SurfaceState surface;
+    write(surface, kNullSurface);
+    if (kFamily == Family::Kin9 && device.adapter.info.Has(adapter_info::kSecondNullSurface)) {
+        surface.Set<surface::kTileMode>(TileMode::TileY);
+        write(surface, kTiledNullSurface);
+    }
 }
 
 // --- a new batch ---------------------------------------------------------------------------------------------------
@@ -130,6 +129,7 @@ void EmitStartState(Device& device) {
     EmitMark(device, commands.markers, BatchBegunMarker, commands.batchFence);
     EmitStartRegisters(device);
     EmitHeapBases(device);
+    WriteNullSurfaces(device);
     if (!commands.submittedOnce && device.traits.EditsTables()) ClearHardwareTables(device);
     if (commands.contextSaveArea) {
         ReferenceAllocation(device, commands.contextSaveArea, true);

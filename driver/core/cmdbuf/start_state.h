@@ -12,6 +12,9 @@ void EmitStartState(Device& device);
 inline constexpr uint32_t kHeapBasesBytes = 512;
 void EmitHeapBases(Device& device);
 
+// Every window of the surface heap begins with the surface that unbound slots lead to.
+void WriteNullSurfaces(Device& device);
+
 // The pools of the resource streamer, which serves drawing alone.
 void SwitchPoolsOn(Device& device);
 void SwitchPoolsOff(Device& device);
