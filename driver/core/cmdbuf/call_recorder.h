@@ -113,14 +113,19 @@ inline void ReplayRecordedCalls(Device& device, RecorderMemory memory = Recorder
     if (memory == RecorderMemory::Release) recorder->ReleaseMemory();
 }
 
+// While calls are recorded; for RecordOrRun alone.
+template <auto body, CallKind kind, class... Arguments>
+[[gnu::noinline]] void RecordOrReplay(Device& device, Arguments... arguments) {
+    if (device.recorder->Record<body>(kind, arguments...)) return;
+    device.recorder->Replay(device);
+    body(device, arguments...);
+}
+
 // For what belongs to compute work. The body gets its arguments by value, and arrays as spans of constants.
 template <auto body, CallKind kind = CallKind::State, class... Arguments>
 void RecordOrRun(Device& device, Arguments... arguments) {
-    CallRecorder* const recorder = device.recorder.get();
-    if (recorder && recorder->IsRecording()) {
-        if (recorder->Record<body>(kind, arguments...)) return;
-        recorder->Replay(device);
-    }
+    if (device.recorder && device.recorder->IsRecording()) [[unlikely]]
+        return RecordOrReplay<body, kind>(device, arguments...);
     body(device, arguments...);
 }
 
