@@ -82,7 +82,8 @@ struct Device {
     DeviceTraits traits;
     bool created = false;               // until then failures are the result of the creation, and not reported
     std::atomic<bool> removed = false;  // the GPU is gone: nothing is written or submitted any more
-    D3DKMT_HANDLE hContext = 0;         // the GPU context that runs the batches
+    std::atomic<bool> lossReported = false;
+    D3DKMT_HANDLE hContext = 0;  // the GPU context that runs the batches
 
     // The first is destroyed last: all others may own memory.
     Memory memory;

@@ -14,6 +14,11 @@ void ReportError(Device& device, HRESULT hr, ErrorSite site) {
     if (hr == D3DDDIERR_DEVICEREMOVED) device.removed = true;
     if (!device.created) return;
 
+    // What fails from then on fails because the GPU is gone, and the runtime hears of that once.
+    if (device.removed) {
+        if (device.lossReported.exchange(true)) return;
+        hr = D3DDDIERR_DEVICEREMOVED;
+    }
     const RuntimeLink& runtime = device.runtime;
     runtime.coreLayer.pfnSetErrorCb(runtime.hRTCoreLayer, hr);
     if (hr == D3DDDIERR_DEVICEREMOVED) InstallRemovedFunctions(runtime);

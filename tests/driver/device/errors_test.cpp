@@ -75,6 +75,25 @@ TEST_P(Errors, OfARemovedDeviceReplaceWhatWouldNeedTheGpu) {
     EXPECT_THAT(device.TakeErrors(), IsEmpty());
 }
 
+// However many steps of a call fail for it.
+TEST_P(Errors, OfALossAreReportedOnce) {
+    for (uint32_t nth = 1, unused = 0; unused == 0; ++nth) {
+        SCOPED_TRACE(testing::Message() << "the GPU goes at call " << nth);
+        host::Device other(adapter);
+        const auto target =
+            other.Create(host::Texture{.width = 8, .height = 8, .bind = D3D10_DDI_BIND_RENDER_TARGET, .slices = 300});
+        const auto view = other.Create(host::RenderTargetView{target});
+        adapter.kernel.FailAnyCall(nth, D3DDDIERR_DEVICEREMOVED);
+        const D3D10_DDI_RECT part{0, 0, 4, 4};
+        constexpr std::array<FLOAT, 4> kColor{};
+        other.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, kColor.data(), &part, 1);
+        if (other.Map(target, D3D10_DDI_MAP_READ).pData) other.Unmap(target);
+        other.Flush(0, 0);
+        unused = adapter.kernel.CancelFailures();
+        EXPECT_THAT(other.TakeErrors(), testing::AnyOf(IsEmpty(), ElementsAre(D3DDDIERR_DEVICEREMOVED)));
+    }
+}
+
 TEST(RemovedTables, EndWhereTheInterfaceVersionEnds) {
     for (const Family family : host::kFamilies) {
         host::Adapter adapter(family);
