@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace CORE {
 namespace {
@@ -9,65 +10,92 @@ namespace {
 // A frame has several batches, and what it discards is wanted again in the next one.
 constexpr uint64_t kBatchesKept = 32;
 
-bool IsLike(const AllocationState& memory, const SurfaceLayout& layout) {
-    return !memory.belongsToResource && memory.layout->mainSize == layout.mainSize &&
-           std::memcmp(memory.layout, &layout, sizeof layout) == 0;
+WaitingMemory& First(RingPlace& ring) {
+    return static_cast<WaitingMemory&>(*ring.next);
+}
+
+// The kernel driver is called without the lock.
+bool FreeAll(RingPlace& ring) {
+    if (ring.IsAlone()) return false;
+    while (!ring.IsAlone()) {
+        AllocationState memory = First(ring).memory;
+        First(ring).Leave();
+        FreeMemory(memory);
+    }
+    return true;
 }
 
 }  // namespace
 
-bool DeferredReleases::Add(AllocationState& memory, bool hasToWait) {
+// The library lays equal requests out alike.
+RingPlace& DeferredReleases::PlaceFor(const LayoutRequest& request) {
+    constexpr uint32_t kUnit = 256;
+    return waiting_[(static_cast<uint32_t>(request.width) / kUnit * 5 + static_cast<uint32_t>(request.usage)) % kKinds];
+}
+
+bool DeferredReleases::Add(AllocationState& memory, uint64_t batch, bool hasToWait) {
+    WaitingMemory* const place = memory.waitingPlace;
+    if (!place) return false;
     const std::scoped_lock lock(mutex_);
-    if (bytes_ + memory.surfaceSize > kBudget && !hasToWait) return false;
-    waiting_.push_back(memory);
+    const bool mayServe = !memory.belongsToResource && bytes_ + memory.surfaceSize <= kBudget;
+    if (!mayServe && !hasToWait) return false;
+    place->dueFence = batch + (mayServe ? kBatchesKept : 0);
+    place->EnterBefore(mayServe ? PlaceFor(memory.layout->request) : waiting_[kKinds]);
+    nextDue_ = std::min(nextDue_, place->dueFence);
     bytes_ += memory.surfaceSize;
-    memory = {};
+    place->memory = std::exchange(memory, {});
     return true;
 }
 
 AllocationState DeferredReleases::TakeLike(const SurfaceLayout& layout, uint64_t completedFence) {
     const std::scoped_lock lock(mutex_);
-    const auto found = std::ranges::find_if(waiting_, [&](const AllocationState& memory) {
-        return memory.lastUseFence <= completedFence && IsLike(memory, layout);
-    });
-    if (found == waiting_.end()) return {};
-    const AllocationState memory = *found;
-    waiting_.erase(found);
-    bytes_ -= memory.surfaceSize;
-    return memory;
-}
-
-// The kernel driver is called without the lock.
-bool DeferredReleases::FreeIf(auto isDue) {
-    std::list<AllocationState> due;
-    {
-        const std::scoped_lock lock(mutex_);
-        for (auto memory = waiting_.begin(); memory != waiting_.end();) {
-            const auto next = std::next(memory);
-            if (isDue(*memory)) {
-                bytes_ -= memory->surfaceSize;
-                due.splice(due.end(), waiting_, memory);
-            }
-            memory = next;
-        }
+    RingPlace& ring = PlaceFor(layout.request);
+    for (RingPlace* place = ring.next; place != &ring; place = place->next) {
+        WaitingMemory& waiting = static_cast<WaitingMemory&>(*place);
+        if (std::memcmp(&waiting.memory.layout->request, &layout.request, sizeof layout.request) != 0) continue;
+        if (waiting.memory.lastUseFence > completedFence) return {};  // what came later is still busier
+        waiting.Leave();
+        bytes_ -= waiting.memory.surfaceSize;
+        return waiting.memory;
     }
-    for (AllocationState& memory : due) FreeMemory(memory);
-    return !due.empty();
+    return {};
 }
 
 bool DeferredReleases::IsEmpty() {
     const std::scoped_lock lock(mutex_);
-    return waiting_.empty();
+    return std::ranges::all_of(waiting_, &RingPlace::IsAlone);
 }
 
 void DeferredReleases::FreePassed(uint64_t completedFence) {
-    FreeIf([&](const AllocationState& memory) {
-        return memory.lastUseFence + (memory.belongsToResource ? 0 : kBatchesKept) <= completedFence;
-    });
+    RingPlace due;
+    {
+        const std::scoped_lock lock(mutex_);
+        if (completedFence < nextDue_) return;
+        nextDue_ = UINT64_MAX;
+        for (RingPlace& ring : waiting_) {
+            for (; !ring.IsAlone() && First(ring).dueFence <= completedFence; First(ring).EnterBefore(due))
+                bytes_ -= First(ring).memory.surfaceSize;
+            if (!ring.IsAlone()) nextDue_ = std::min(nextDue_, First(ring).dueFence);
+        }
+    }
+    FreeAll(due);
 }
 
 bool DeferredReleases::FreeAllPassed(uint64_t completedFence) {
-    return FreeIf([&](const AllocationState& memory) { return memory.lastUseFence <= completedFence; });
+    RingPlace due;
+    {
+        const std::scoped_lock lock(mutex_);
+        for (RingPlace& ring : waiting_) {
+            for (RingPlace* place = ring.next; place != &ring;) {
+                WaitingMemory& waiting = static_cast<WaitingMemory&>(*place);
+                place = place->next;
+                if (waiting.memory.lastUseFence > completedFence) continue;
+                bytes_ -= waiting.memory.surfaceSize;
+                waiting.EnterBefore(due);
+            }
+        }
+    }
+    return FreeAll(due);
 }
 
 }  // namespace CORE

@@ -3,18 +3,25 @@
 
 #include "driver/core/memory/gpu_allocation.h"
 
-#include <list>
+#include <array>
 #include <mutex>
 
 namespace CORE {
+
+// Where memory waits after its release. Each allocation has its own from the start, so that releasing needs no heap.
+struct WaitingMemory : RingPlace {
+    AllocationState memory;
+    uint64_t dueFence = 0;
+};
 
 // Failed creations release memory on any thread.
 class DeferredReleases {
 public:
     static constexpr uint64_t kBudget = 100 << 20;
 
-    // Takes the memory over, unless that would exceed the budget. Memory that has to wait is always taken.
-    bool Add(AllocationState& memory, bool hasToWait);
+    // Takes memory over that has to wait, or that may serve again while the budget lasts. `batch` is the one being
+    // written.
+    bool Add(AllocationState& memory, uint64_t batch, bool hasToWait);
 
     // Waiting memory with the same layout that the GPU has passed; nothing when there is none.
     AllocationState TakeLike(const SurfaceLayout& layout, uint64_t completedFence);
@@ -28,10 +35,14 @@ public:
     bool FreeAllPassed(uint64_t completedFence);
 
 private:
-    bool FreeIf(auto isDue);
+    static constexpr size_t kKinds = 32;
+
+    RingPlace& PlaceFor(const LayoutRequest& request);
 
     std::mutex mutex_;
-    std::list<AllocationState> waiting_;
+    // In the order of their release, and so of their due fences. What can't serve again has the last ring.
+    std::array<RingPlace, kKinds + 1> waiting_;
+    uint64_t nextDue_ = UINT64_MAX;
     uint64_t bytes_ = 0;
 };
 

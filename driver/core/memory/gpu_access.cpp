@@ -43,7 +43,7 @@ void Trim(Device& device, uint64_t bytes) {
 void MakeResident(Device& device, GpuAllocation& allocation) {
     uint64_t bytesToTrim = 0;
     HRESULT hr = RequestResidency(device, allocation, 0, bytesToTrim);
-    if (hr == E_OUTOFMEMORY) {
+    if (IsOutOfMemory(hr)) {
         Trim(device, std::max(bytesToTrim, allocation.allocationSize));
         hr = RequestResidency(device, allocation, kResidencyMustSucceed, bytesToTrim);
     } else if (bytesToTrim > 0) {

@@ -96,10 +96,6 @@ D3DDDI_ALLOCATIONINFO DescribeAllocation(SurfaceLayout& layout) {
     };
 }
 
-bool IsOutOfMemory(HRESULT hr) {
-    return hr == E_OUTOFMEMORY || hr == D3DERR_OUTOFVIDEOMEMORY;
-}
-
 // Whether there was any that only the GPU still held.
 bool FreeWaitingMemory(Device& device) {
     Memory& memory = device.memory;
@@ -133,6 +129,8 @@ HRESULT Adopt(Device& device, RuntimeHandle hRTResource, GpuAllocation& allocati
     allocation.usage = request.usage;
     allocation.isPrimary = request.flags.Has(LayoutFlag::Primary);
     allocation.hasControlBit = request.protection != 0 || request.flags.Has(LayoutFlag::RenderCompression);
+    allocation.waitingPlace = new (std::nothrow) WaitingMemory;
+    if (!allocation.waitingPlace) return E_OUTOFMEMORY;
     const bool isCommandBuffer = request.flags.Has(LayoutFlag::DriverData);
     device.adapter.tracker->Track(allocation.hAllocation,
                                   {.handle = allocation.hAllocation,
@@ -184,12 +182,7 @@ void DestroyAllocation(GpuAllocation& allocation) {
     // takes its own memory back.
     const bool hasToWait = memory.lastUseFence >= device.commands.batchFence ||
                            (memory.systemMemory && IsPending(device, memory.lastUseFence));
-    try {
-        if (device.memory.releases.Add(memory, hasToWait)) return;
-    } catch (const std::bad_alloc&) {
-        if (hasToWait) WaitForFence(device, memory.lastUseFence);
-    }
-    FreeMemory(memory);
+    if (!device.memory.releases.Add(memory, device.commands.batchFence, hasToWait)) FreeMemory(memory);
 }
 
 void FreeMemory(AllocationState& memory) {
@@ -202,6 +195,7 @@ void FreeMemory(AllocationState& memory) {
     }
     if (memory.layout) device.adapter.layouts->DestroyLayout(memory.layout);
     std::free(memory.systemMemory);
+    delete memory.waitingPlace;
     memory = {};
 }
 
@@ -252,7 +246,6 @@ HRESULT OpenSharedAllocations(Device& device, std::span<const D3DDDI_OPENALLOCAT
         allocation.layout = device.adapter.layouts->RestoreLayout(data, size);
         hr = allocation.layout ? Adopt(device, hRTResource, allocation) : E_INVALIDARG;
     }
-    if (Failed(hr)) DestroySharedAllocations(device, allocations, hRTResource);
     return hr;
 }
 

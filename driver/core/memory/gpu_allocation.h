@@ -13,6 +13,7 @@ namespace CORE {
 
 struct Device;
 struct GpuAllocation;
+struct WaitingMemory;
 
 // What moves when memory changes its owner.
 struct AllocationState {
@@ -21,6 +22,7 @@ struct AllocationState {
     SurfaceLayout* layout = nullptr;  // owned; its bytes are the allocation's private data
     void* systemMemory = nullptr;     // owned; the memory itself when the driver brought it
     GpuAllocation* parentHeap = nullptr;
+    WaitingMemory* waitingPlace = nullptr;  // owned; for after the release
 
     GpuAddress gpuAddress = 0;
     GpuAddress addressBase = 0;       // commands name the memory by its distance from here
@@ -68,10 +70,12 @@ HRESULT AllocateForLayout(Device& device, SurfaceLayout* layout, RuntimeHandle h
 HRESULT AllocateForLayouts(Device& device, std::span<GpuAllocation> allocations, RuntimeHandle hRTResource);
 
 // Takes over what the runtime opened for a resource that another device shares: as many allocations as it names.
+// Whoever has them gives them back, also after a failure.
 HRESULT OpenSharedAllocations(Device& device, std::span<const D3DDDI_OPENALLOCATIONINFO> opened,
                               std::span<GpuAllocation> allocations, RuntimeHandle hRTResource);
 
-// Empties the allocation. Its memory goes when the GPU has passed its last use, as it does at the end of its life.
+// Empties the allocation, as the end of its life does. Its memory goes when the GPU has passed its last use. Needs no
+// heap, and never flushes or waits.
 void DestroyAllocation(GpuAllocation& allocation);
 
 // The same for memory that other devices may open: it goes with the runtime's resource, which is gone after the call.

@@ -1,10 +1,15 @@
-// Tells trace sessions which memory the GPU could not get.
+// Memory that the GPU could not get, and how trace sessions hear of it.
 #pragma once
 
 #include "driver/adapter/tracing.h"
 #include "driver/core/memory/gpu_allocation.h"
 
 namespace CORE {
+
+// The kernel driver has a code for each kind of memory; what helps is the same.
+constexpr bool IsOutOfMemory(HRESULT hr) {
+    return hr == E_OUTOFMEMORY || hr == D3DERR_OUTOFVIDEOMEMORY;
+}
 
 enum class MemoryFailure : uint8_t { NotMapped = 1, NotResident = 2 };
 

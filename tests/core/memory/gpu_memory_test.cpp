@@ -194,24 +194,28 @@ TEST_F(SUITE(GpuMemory), ComesFromWhatWaitsToBeReleased) {
     EXPECT_EQ(device.kernel.Held().allocations, before.allocations);
 }
 
+// The kernel driver has two codes for having none left.
 TEST_F(SUITE(GpuMemory), TakesMemoryFromWhatTheBatchDoesNotUse) {
-    std::array<GpuAllocation, 3> memory = {Allocate(4096), Allocate(4096), Allocate(4096)};
-    for (GpuAllocation& one : memory) {
-        WriteByGpu(one, 1);
+    for (const HRESULT noneLeft : {E_OUTOFMEMORY, D3DERR_OUTOFVIDEOMEMORY}) {
+        std::array<GpuAllocation, 3> memory = {Allocate(4096), Allocate(4096), Allocate(4096)};
+        for (GpuAllocation& one : memory) {
+            WriteByGpu(one, 1);
+            Submit();
+        }
+        ReferenceAllocation(core, memory[0], false);
+
+        GpuAllocation more = Allocate(8 << 20);  // more than all the rest together
+        adapter.kernel.FailCall(host::KernelCall::MakeResident, 1, noneLeft);
+        WriteByGpu(more, 2);
+        EXPECT_TRUE(memory[0].isResident);
+        EXPECT_FALSE(memory[1].isResident);
+        EXPECT_FALSE(memory[2].isResident);
+        EXPECT_TRUE(more.isResident);
+        WriteByGpu(memory[1], 3);
+        EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Read, memory[1]), S_OK);
+        EXPECT_EQ(ValueIn(memory[1]), 3u);
         Submit();
     }
-    ReferenceAllocation(core, memory[0], false);
-
-    GpuAllocation more = Allocate(8 << 20);  // more than all the rest together
-    adapter.kernel.FailCall(host::KernelCall::MakeResident, 1, E_OUTOFMEMORY);
-    WriteByGpu(more, 2);
-    EXPECT_TRUE(memory[0].isResident);
-    EXPECT_FALSE(memory[1].isResident);
-    EXPECT_FALSE(memory[2].isResident);
-    EXPECT_TRUE(more.isResident);
-    WriteByGpu(memory[1], 3);
-    EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Read, memory[1]), S_OK);
-    EXPECT_EQ(ValueIn(memory[1]), 3u);
 }
 
 TEST_F(SUITE(GpuMemory), LosesTheDeviceWhenThereIsNoneLeft) {

@@ -1,0 +1,60 @@
+// The process has no heap left: what is there can still be given back.
+#include "tests/driver/heap_failures.h"
+#include "tests/device_test.h"
+#include "tests/resource_flags.h"
+
+#include <optional>
+
+namespace {
+
+class ShortHeap : public AdapterTest {
+protected:
+    // Runs the steps again and again, while the heap ends at the driver's first, second, ... allocation.
+    template <class Steps>
+    void WithTheHeapEnding(Steps steps) {
+        bool hasStruck = true;
+        for (uint32_t nth = 1; hasStruck && !HasFailure(); ++nth) {
+            SCOPED_TRACE(testing::Message() << "the heap ends at allocation " << nth);
+            const DriverHeapEnds end(nth);
+            steps();
+            hasStruck = end.HasStruck();
+        }
+    }
+};
+ON_BOTH_FAMILIES(ShortHeap);
+
+TEST_P(ShortHeap, DevicesAreDestroyedWithoutAny) {
+    std::optional<host::Device> device(std::in_place, adapter);
+    const auto buffer = device->Create(host::Buffer{.size = 4096, .bind = kVertices, .usage = kDynamic});
+    const auto target = device->Create(host::Texture{.width = 64, .bind = kTarget});
+    const auto view = device->Create(host::RenderTargetView{target});
+    const D3D10_DDI_RECT part{0, 0, 1, 1};
+    device->ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, std::array{0.0f, 0.0f, 0.0f, 0.0f}.data(), &part,
+                      1);
+    device->Map(buffer, D3D10_DDI_MAP_WRITE_DISCARD);
+    device->Unmap(buffer);
+    const DriverHeapEnds end;
+    device.reset();
+}
+
+TEST_P(ShortHeap, DevicesAreRefused) {
+    WithTheHeapEnding([&] {
+        const HRESULT hr = host::ResultOf([&] { host::Device device(adapter); });
+        EXPECT_TRUE(hr == S_OK || hr == E_OUTOFMEMORY) << host::NameOf(hr);
+    });
+}
+
+TEST_P(ShortHeap, SharedMemoryIsGivenBack) {
+    host::Device owner(adapter), other(adapter);
+    const auto shared =
+        owner.Create(host::Texture{.width = 64, .bind = kTarget, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
+    const host::Holdings before = other.kernel.Held();
+    WithTheHeapEnding([&] {
+        const auto opened = other.Open(owner, shared);
+        EXPECT_EQ(other.TakeErrors(), std::vector<HRESULT>(opened.pDrvPrivate ? 0 : 1, E_OUTOFMEMORY));
+        if (opened.pDrvPrivate) other.Destroy(opened);
+        EXPECT_EQ(other.kernel.Held(), before);
+    });
+}
+
+}  // namespace
