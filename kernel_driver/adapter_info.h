@@ -91,6 +91,7 @@ inline constexpr AdapterField<uint32_t> kBusDeviceFunction{4480};    // one byte
 // --- features ----------------------------------------------------------------------------------------------------
 inline constexpr AdapterBit kNoShaderDoubles{576, 8};
 inline constexpr AdapterBit kBindingTablePoolRequired{576, 19};
+inline constexpr AdapterBit kSavesContextOfDraws{616, 15};
 inline constexpr AdapterBit kInterface20{620, 20};  // either bit offers interface 0xB0020
 inline constexpr AdapterBit kInterface20Also{620, 21};
 inline constexpr AdapterBit kNoDirectFlip{624, 31};
@@ -132,6 +133,7 @@ inline constexpr AdapterBit kGatherPool{960, 25};
 inline constexpr AdapterBit kStartRegister7300Also{960, 27};
 inline constexpr AdapterBit kStartRegister7308{960, 28};
 inline constexpr AdapterBit kBaseAddressOn3D{992, 21};
+inline constexpr AdapterBit kPeriodicStall{1052, 27};  // every 32 primitives
 inline constexpr AdapterBit kForceShaderDoubles{1088, 24};
 
 // --- driver flags ------------------------------------------------------------------------------------------------
@@ -151,9 +153,7 @@ inline constexpr AdapterBit kTallCaptures{kFreeFlags, 5};                // thei
 inline constexpr AdapterBit kFarCompressedStencil{kFreeFlags, 6};        // its depth lies at a multiple of 2 MiB
 inline constexpr AdapterBit kGuardsVertexBuffers{kFreeFlags, 7};         // by a page behind them
 inline constexpr AdapterBit kReplaceThreeDMode{kFreeFlags, 8};           // Kin11: the bits without a name too
-inline constexpr AdapterBit kSavesContextOfDraws{kFreeFlags, 21};
-inline constexpr AdapterBit kPeriodicStall{kFreeFlags, 9};        // every 32 primitives
-inline constexpr AdapterBit kCompressesOrClears{kFreeFlags, 10};  // Kin9: no surface has both
+inline constexpr AdapterBit kCompressesOrClears{kFreeFlags, 10};         // Kin9: no surface has both
 inline constexpr AdapterBit kNoDomainCache{kFreeFlags, 11};
 inline constexpr AdapterBit kExtraState{kFreeFlags, 12};  // Kin11
 inline constexpr AdapterBit kNoExtraThreads{kFreeFlags, 13};
