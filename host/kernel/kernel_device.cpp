@@ -58,7 +58,8 @@ struct KernelEntry {
         if (device.scheduler_.IsRemoved()) return D3DDDIERR_DEVICEREMOVED;
         if (!device.scheduler_.HasContext(context)) return RefuseArgument("a present needs the device's context");
         for (const D3DKMT_HANDLE source : present.sources) {
-            if (!device.memory_.Find(source)) return RefuseArgument("what is presented is no allocation");
+            if (source != 0 && !device.memory_.Find(source))
+                return RefuseArgument("what is presented is no allocation");
         }
         device.state_.NoteCall("pfnPresentCb");
         present.batchesBefore = device.scheduler_.LastBatch();

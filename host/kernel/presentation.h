@@ -9,7 +9,7 @@
 namespace host {
 
 struct Present {
-    std::vector<D3DKMT_HANDLE> sources;  // more than one with overlays
+    std::vector<D3DKMT_HANDLE> sources;  // more than one with overlays; 0: nothing new is shown
     D3DKMT_HANDLE destination = 0;
     void* dxgiContext = nullptr;
     uint64_t batchesBefore = 0;  // submitted by then

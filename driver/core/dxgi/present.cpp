@@ -21,8 +21,9 @@ struct PresentRequest {
     UINT flags;
 };
 
-HRESULT PrepareForDisplay(Device& device, std::span<const PresentSurface> surfaces) {
+HRESULT PrepareForDisplay(Device& device, std::span<const PresentSurface> surfaces, Resource* destination) {
     const ScopedPredicationOff predicationOff(device);
+    if (destination) PrepareResourceForUse(device, *destination);  // else it would undo the present later
     for (const PresentSurface& surface : surfaces) {
         Resource* const resource = ResourceFrom(surface.hSurface);
         if (!resource) continue;
@@ -48,11 +49,11 @@ void SubmitForPresent(Device& device) {
 }
 
 HRESULT Show(Device& device, const PresentRequest& request) {
-    if (const HRESULT hr = PrepareForDisplay(device, request.surfaces); Failed(hr)) return hr;
+    Resource* const destination = ResourceFrom(request.hDestination);
+    if (const HRESULT hr = PrepareForDisplay(device, request.surfaces, destination); Failed(hr)) return hr;
 
     const PresentSurface shown = request.surfaces.empty() ? PresentSurface{} : request.surfaces.back();
     Resource* const source = ResourceFrom(shown.hSurface);
-    Resource* const destination = ResourceFrom(request.hDestination);
     GpuAllocation* const memory = source ? &source->AllocationOf(shown.SubResourceIndex) : nullptr;
     if (memory) AnnounceFlip(device, *memory, request.flags & kPresentFlipWithNoWait);
     SubmitForPresent(device);

@@ -58,6 +58,23 @@ TEST_P(Presentation, KeepsTheOrder) {
                                    "pfnWaitForSynchronizationObjectFromGpuCb", "pfnPresentCb"));
 }
 
+// Else a clear of the destination would wipe what was presented.
+TEST_P(Presentation, ComesAfterWhatItsDestinationWaitsFor) {
+    host::SwapChain chain(device, 8, 8);
+    const auto destination =
+        device.Create(host::Texture{.width = 8, .height = 8, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+    device.ClearRenderTargetView(device.Create(host::RenderTargetView{destination}), kRed.data());
+    EXPECT_EQ(device.dxgi.Present({.hSurfaceToPresent = chain.BackBuffer(), .hDstResource = destination}), S_OK);
+    device.kernel.RunGpu();
+    EXPECT_THAT(device.Contents(destination), testing::Each(kRedTexel));
+}
+
+// A flip may show what is there already.
+TEST_P(Presentation, NeedsNoSource) {
+    EXPECT_EQ(device.dxgi.Present({}), S_OK);
+    EXPECT_THAT(device.kernel.TakePresents(), testing::SizeIs(1));
+}
+
 TEST_P(Presentation, PassesOnWhatDxgiAnswers) {
     host::SwapChain chain(device, 8, 8);
     device.kernel.SetPresentResult(E_FAIL);
