@@ -88,7 +88,7 @@ size_t TakeAreas(std::span<const D3D10_DDI_RECT>& rectangles, const D3D10_DDI_RE
     for (; count < areas.size() && !rectangles.empty(); rectangles = rectangles.subspan(1)) {
         const D3D10_DDI_RECT area = Intersect(rectangles.front(), extent);
         if (IsEmpty(area)) continue;
-        const auto x = [&](INT pixel) { return static_cast<float>(pixel) * paint.elementsPerPixel; };
+        const auto x = [&](INT pixel) { return static_cast<float>(pixel - extent.left) * paint.elementsPerPixel; };
         areas[count++] = {x(area.left),  static_cast<float>(area.top),
                           x(area.right), static_cast<float>(area.bottom),
                           paint.value,   paint.value,
@@ -98,27 +98,33 @@ size_t TakeAreas(std::span<const D3D10_DDI_RECT>& rectangles, const D3D10_DDI_RE
 }
 
 // One slice of the target. It may have memory of its own, which then holds nothing else.
-PassSurface SliceOf(const RenderTargetView& view, Resource& resource, uint32_t slice, SurfaceState& surface) {
-    if (resource.slices) return {surface, &resource.slices[slice], &resource, true};
+PassSurface SliceOf(const RenderTargetView& view, Resource& resource, uint32_t slice, SurfaceState& surface,
+                    uint32_t offset) {
+    if (resource.slices) return {surface, &resource.slices[slice], &resource, true, offset};
     const ResourceDesc& desc = resource.desc;
     if (!desc.IsBuffer()) surface.Set<surface::kFirstSlice>(slice);
     if (desc.arraySize > 1) surface.Set<surface::kDepth>(desc.arraySize - slice);
-    return {surface, view.memory, &resource, true, resource.currentOffset + view.offset};
+    return {surface, view.memory, &resource, true, resource.currentOffset + offset};
 }
 
-void DrawClear(Device& device, const RenderTargetView& view, Resource& resource, const Color& color,
-               std::span<const D3D10_DDI_RECT> rectangles) {
+// The part of a view that is as wide as a target can be.
+void ClearPart(Device& device, const RenderTargetView& view, Resource& resource, const Color& color,
+               std::span<const D3D10_DDI_RECT> rectangles, const D3D10_DDI_RECT& extent) {
     const ResourceDesc& desc = resource.desc;
-    const D3D10_DDI_RECT extent = ExtentOf(view, desc);
-    if (rectangles.empty()) rectangles = {&extent, 1};
+    const auto width = static_cast<uint32_t>(extent.right - extent.left);
     Paint paint = PaintFor(device, view, desc, color, rectangles, extent);
+    uint32_t offset = view.offset;
+    if (desc.IsBuffer()) {
+        offset += extent.left * paint.surface.Get<surface::kPitch>();
+        paint.surface.SetEntryCount(width);
+    }
 
     // Fewer than in other passes, and none on Kin11.
     constexpr StageMask kGatherOff =
         ByFamily(MaskOf(Stage::Hull) | MaskOf(Stage::Domain) | MaskOf(Stage::Geometry), StageMask{0});
     InternalPass pass(device, {.kernel = kClearTargetKernel,
                                .gatherOff = kGatherOff,
-                               .width = static_cast<uint32_t>(extent.right),
+                               .width = width,
                                .height = static_cast<uint32_t>(extent.bottom),
                                .samples = desc.sampleCount,
                                .isPrimary = desc.isPrimary});
@@ -127,11 +133,21 @@ void DrawClear(Device& device, const RenderTargetView& view, Resource& resource,
     while (const size_t count = TakeAreas(rectangles, extent, paint, areas)) {
         pass.SetRectangles(std::span(areas).first(count));
         for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount && Succeeded(hr); ++slice) {
-            PassSurface target = SliceOf(view, resource, slice, paint.surface);
+            PassSurface target = SliceOf(view, resource, slice, paint.surface, offset);
             hr = pass.Draw({&target, 1});
         }
     }
     pass.End();
+}
+
+void DrawClear(Device& device, const RenderTargetView& view, Resource& resource, const Color& color,
+               std::span<const D3D10_DDI_RECT> rectangles) {
+    constexpr INT kWidestTarget = 16384;  // a buffer may have more elements
+    const D3D10_DDI_RECT extent = ExtentOf(view, resource.desc);
+    if (rectangles.empty()) rectangles = {&extent, 1};
+    for (INT left = 0; left < extent.right; left += kWidestTarget)
+        ClearPart(device, view, resource, color, rectangles,
+                  {left, 0, std::min(extent.right, left + kWidestTarget), extent.bottom});
 }
 
 }  // namespace
@@ -142,7 +158,7 @@ void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
     if (!resource) return;
     if (rectangles.empty() && CanWait(device, view, *resource)) return Defer(device, view, color, *resource);
 
-    PrepareResourceForUse(device, *resource);
+    if (Failed(PrepareResourceForUse(device, *resource))) return;
     DrawClear(device, view, *resource, color, rectangles);
     resource->onlyTexel.reset();
     resource->aux.writtenSinceResolve = resource->aux.compressed;

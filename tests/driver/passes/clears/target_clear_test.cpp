@@ -168,6 +168,36 @@ TEST_P(TargetClears, FillBuffers) {
     EXPECT_EQ(device.Contents(buffer), expected);
 }
 
+TEST_P(TargetClears, FillBuffersThatAreLongerThanATargetIsWide) {
+    constexpr UINT kElements = 40'000;
+    const auto buffer = device.Create(host::Buffer{.size = kElements * 4, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+    const host::RenderTargetView view{.resource = buffer, .format = DXGI_FORMAT_R32_UINT, .count = kElements};
+    Clear(device, view, {7, 0, 0, 0});
+    Clear(device, view, {9, 0, 0, 0}, {{16'000, 0, 33'000, 1}});
+    device.Finish();
+    Dwords expected(kElements, 7);
+    std::fill(expected.begin() + 16'000, expected.begin() + 33'000, 9);
+    EXPECT_EQ(device.Contents(buffer), expected);
+}
+
+// The pictures of a video decoder have memory of their own, each with both planes.
+TEST_P(TargetClears, KeepToTheirPlane) {
+    const auto pictures = device.Create(
+        host::Texture{.width = 16,
+                      .height = 8,
+                      .format = DXGI_FORMAT_NV12,
+                      .bind = D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT | D3D11_DDI_BIND_DECODER,
+                      .misc = D3D10_DDI_RESOURCE_MISC_SHARED,
+                      .slices = 2});
+    Clear(device, {.resource = pictures, .format = DXGI_FORMAT_R8G8_UNORM}, {1, 1, 1, 1});
+    device.Finish();
+    EXPECT_THAT(device.Contents<uint8_t>(pictures), testing::Each(0));
+    const auto mapped = device.Map(pictures, D3D10_DDI_MAP_READ);
+    ASSERT_TRUE(mapped.pData);
+    EXPECT_EQ(static_cast<const uint8_t*>(mapped.pData)[mapped.RowPitch * 8], 0xFF);
+    device.Unmap(pictures);
+}
+
 // Each slice takes room, so that this needs several batches.
 TEST_P(TargetClears, GoOnAfterFlushesInTheMiddle) {
     constexpr UINT kSlices = 2000;
