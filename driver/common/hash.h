@@ -2,12 +2,15 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <span>
 
-constexpr uint64_t HashDwords64(std::span<const uint32_t> dwords) {
+struct DwordHash {
     uint32_t a = 0x428A2F98, b = 0x71374491, c = 0xB5C0FBCF;
-    for (const uint32_t dword : dwords) {
+
+    constexpr void Add(uint32_t dword) {
         a ^= dword;
         a = (a - b - c) ^ c >> 13;
         b = (b - c - a) ^ a << 8;
@@ -19,7 +22,23 @@ constexpr uint64_t HashDwords64(std::span<const uint32_t> dwords) {
         b = (b - c - a) ^ a << 10;
         c = (c - a - b) ^ b >> 15;
     }
-    return uint64_t{b} << 32 | c;
+    constexpr uint64_t Value() const { return uint64_t{b} << 32 | c; }
+};
+
+constexpr uint64_t HashDwords64(std::span<const uint32_t> dwords) {
+    DwordHash hash;
+    for (const uint32_t dword : dwords) hash.Add(dword);
+    return hash.Value();
+}
+
+// The same of bytes, wherever they lie. Those after the last whole dword don't count.
+inline uint64_t HashDwordsIn(std::span<const std::byte> bytes) {
+    DwordHash hash;
+    for (uint32_t dword; bytes.size() >= sizeof dword; bytes = bytes.subspan(sizeof dword)) {
+        std::memcpy(&dword, bytes.data(), sizeof dword);
+        hash.Add(dword);
+    }
+    return hash.Value();
 }
 
 static_assert(HashDwords64({}) == 0x71374491B5C0FBCF);

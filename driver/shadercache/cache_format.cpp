@@ -34,9 +34,8 @@ bool CacheFileHeader::IsValid(const DeviceIdentifier& opener, bool checkBuildSta
     return magic == CacheFileHeader().magic && device == opener && (!checkBuildStamp || buildStamp == kBuildStamp);
 }
 
-// Bytes after the last whole dword don't count.
 uint64_t BlobCheckHash(std::span<const std::byte> shader) {
-    return HashDwords64({reinterpret_cast<const uint32_t*>(shader.data()), shader.size() / sizeof(uint32_t)});
+    return HashDwordsIn(shader);
 }
 
 StoredShader StoredShader::Pack(const Buffer& shader, uint8_t kind) {

@@ -35,23 +35,23 @@ struct Block {
 // Nearly every column of a tiled surface has this width, and copies of a known length need no call.
 constexpr uint32_t kCommonColumn = TileShapeOf(TileMode::TileY).ColumnBytes();
 
+// Returns the first column that is left.
 template <uint32_t together>
-void CopyCommonColumns(Side<std::byte>& to, Side<const std::byte>& from, Block& block) {
-    for (; block.columns >= together; block.columns -= together) {
+size_t CopyCommonColumns(const Side<std::byte>& to, const Side<const std::byte>& from, const Block& block,
+                         size_t first) {
+    for (; first + together <= block.columns; first += together)
         for (size_t row = 0; row < block.rows; ++row)
-            for (size_t column = 0; column < together; ++column)
+            for (size_t column = first; column < first + together; ++column)
                 std::memcpy(to.first + row * to.rowStep + column * to.columnStep,
                             from.first + row * from.rowStep + column * from.columnStep, kCommonColumn);
-        to.first += together * to.columnStep;
-        from.first += together * from.columnStep;
-    }
+    return first;
 }
 
-void CopyBlock(Side<std::byte> to, Side<const std::byte> from, Block block) {
+void CopyBlock(const Side<std::byte>& to, const Side<const std::byte>& from, const Block& block) {
     constexpr uint32_t kCacheLine = 64;
-    if (block.columns > 1) {
-        CopyCommonColumns<kCacheLine / kCommonColumn>(to, from, block);
-        CopyCommonColumns<1>(to, from, block);
+    if (block.columnBytes == kCommonColumn) {
+        const size_t left = CopyCommonColumns<kCacheLine / kCommonColumn>(to, from, block, 0);
+        CopyCommonColumns<1>(to, from, block, left);
     } else {
         for (size_t row = 0; row < block.rows; ++row)
             std::memcpy(to.first + row * to.rowStep, from.first + row * from.rowStep, block.columnBytes);
