@@ -186,7 +186,9 @@ struct LayoutRequest {
     uint32_t blockHeight = 1;
     uint32_t planeCount = 1;  // 2: a plane of half the size with both colour differences follows
     uint32_t valid = 1;
-    std::array<uint32_t, 14> reserved136{};
+    uint32_t extraWidth = 0;  // of width and height: what the adapter needs beyond the contents
+    uint32_t extraHeight = 0;
+    std::array<uint32_t, 12> reserved144{};
 };
 static_assert(sizeof(LayoutRequest) == 192 && offsetof(LayoutRequest, width) == 48);
 static_assert(offsetof(LayoutRequest, existingMemory) == 104 && offsetof(LayoutRequest, valid) == 132);

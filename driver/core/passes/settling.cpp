@@ -4,10 +4,11 @@
 
 namespace CORE {
 
-void SettleMemory(Device& device, Resource& resource) {
-    PrepareResourceForUse(device, resource);
+HRESULT SettleMemory(Device& device, Resource& resource) {
+    const HRESULT hr = PrepareResourceForUse(device, resource);
     if (resource.auxRecord && (resource.aux.resolvePending || resource.aux.writtenSinceResolve))
         ResolveControlSurface(device, resource);
+    return hr;
 }
 
 }  // namespace CORE

@@ -7,6 +7,6 @@
 
 namespace CORE {
 
-void SettleMemory(Device& device, Resource& resource);
+HRESULT SettleMemory(Device& device, Resource& resource);
 
 }  // namespace CORE

@@ -23,7 +23,7 @@ struct PendingClear {
 
 // Source and destination share one, so that whichever is used first has it carried out for both.
 struct PendingCopy {
-    std::function<void(Device&)> copy;
+    std::function<HRESULT(Device&)> copy;              // reports its failure, and then waits for the next use
     bool busy = false;                                 // being carried out
     std::vector<std::unique_ptr<Resource>> destroyed;  // by the application, while the copy still needs them
 

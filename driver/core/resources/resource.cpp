@@ -91,15 +91,17 @@ void ResolvePendingClear(Device& device, Resource& resource) {
     if (auto* const target = std::get_if<TargetClear>(&clear)) ClearTarget(device, target->view, target->color);
 }
 
-void ResolvePendingCopy(Device& device, Resource& resource) {
+HRESULT ResolvePendingCopy(Device& device, Resource& resource) {
     const std::shared_ptr<PendingCopy> pending = resource.pendingCopy;
-    if (!TakeTurn(device, pending.get())) return;
+    if (!TakeTurn(device, pending.get())) return S_OK;
 
     const ScopedBusy busy(pending->busy);
     const ScopedPredicationOff predicationOff(device);
-    std::exchange(pending->copy, {})(device);
+    if (const HRESULT hr = pending->copy(device); Failed(hr)) return hr;
+    pending->copy = {};
     resource.pendingCopy.reset();
     pending->destroyed.clear();
+    return S_OK;
 }
 
 }  // namespace CORE

@@ -204,12 +204,13 @@ bool IsInBatch(const Device& device, Resource& resource);
 // --- getting it ready ------------------------------------------------------------------------------------------------
 
 void ResolvePendingClear(Device& device, Resource& resource);
-void ResolvePendingCopy(Device& device, Resource& resource);
+HRESULT ResolvePendingCopy(Device& device, Resource& resource);
 
-// Carries out what was deferred, so that anything may read or write the resource.
-inline void PrepareResourceForUse(Device& device, Resource& resource) {
+// Carries out what was deferred, so that anything may read or write the resource. After a failure, which is reported
+// already, it lacks contents that it still gets: nobody should write there before.
+inline HRESULT PrepareResourceForUse(Device& device, Resource& resource) {
     if (resource.pendingClear) ResolvePendingClear(device, resource);
-    if (resource.pendingCopy) ResolvePendingCopy(device, resource);
+    return resource.pendingCopy ? ResolvePendingCopy(device, resource) : S_OK;
 }
 
 }  // namespace CORE

@@ -8,6 +8,7 @@
 #include "driver/core/resources/surfaces/surface_state_template.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 namespace CORE {
@@ -23,6 +24,16 @@ SamplePattern PatternOf(UINT quality) {
     return quality == 1 ? SamplePattern::Quality1 : SamplePattern::Standard;
 }
 
+// A resource has the extents that its dimension knows, and 1 in the others.
+D3D10DDI_MIPINFO ExtentOf(const D3D11DDIARG_CREATERESOURCE& arguments) {
+    D3D10DDI_MIPINFO extent = *arguments.pMipInfoList;
+    const auto dimension = arguments.ResourceDimension;
+    const bool isBuffer = dimension == D3D10DDIRESOURCE_BUFFER || dimension == D3D11DDIRESOURCE_BUFFEREX;
+    if (isBuffer || dimension == D3D10DDIRESOURCE_TEXTURE1D) extent.TexelHeight = 1;
+    if (dimension != D3D10DDIRESOURCE_TEXTURE3D) extent.TexelDepth = 1;
+    return extent;
+}
+
 ResourceDesc DescriptionOf(const D3D11DDIARG_CREATERESOURCE& arguments) {
     constexpr UINT kLastDecoderBufferType = 22;
     const bool isConstantBuffer = arguments.BindFlags & D3D10_DDI_BIND_CONSTANT_BUFFER;
@@ -30,7 +41,7 @@ ResourceDesc DescriptionOf(const D3D11DDIARG_CREATERESOURCE& arguments) {
         arguments.BindFlags & D3D11_DDI_BIND_DECODER && arguments.DecoderBufferType <= kLastDecoderBufferType;
     const DXGI_DDI_PRIMARY_DESC* primary = arguments.pPrimaryDesc;
     return {
-        .mip0 = arguments.pMipInfoList ? arguments.pMipInfoList[0] : D3D10DDI_MIPINFO{},
+        .mip0 = ExtentOf(arguments),
         .dimension = arguments.ResourceDimension,
         .usage = arguments.Usage,
         .bindFlags = arguments.BindFlags,
@@ -49,9 +60,23 @@ ResourceDesc DescriptionOf(const D3D11DDIARG_CREATERESOURCE& arguments) {
     };
 }
 
-HRESULT Check(const D3D11DDIARG_CREATERESOURCE& arguments) {
+bool IsPossible(const D3D11DDIARG_CREATERESOURCE& arguments) {
+    const auto dimension = arguments.ResourceDimension;
+    if (dimension < D3D10DDIRESOURCE_BUFFER || dimension > D3D11DDIRESOURCE_BUFFEREX || !arguments.pMipInfoList)
+        return false;
+    const auto [width, height, depth, physicalWidth, physicalHeight, physicalDepth] = ExtentOf(arguments);
+    if (width == 0 || height == 0 || depth == 0) return false;
+
     const uint64_t subresources = uint64_t{arguments.MipLevels} * arguments.ArraySize;
-    if (subresources == 0 || subresources > kMaxSubresources) return E_INVALIDARG;
+    const bool isBuffer = dimension == D3D10DDIRESOURCE_BUFFER || dimension == D3D11DDIRESOURCE_BUFFEREX;
+    if (isBuffer) return subresources == 1;
+    if (dimension == D3D10DDIRESOURCE_TEXTURECUBE && arguments.ArraySize % kCubeFaces != 0) return false;
+    return subresources > 0 && subresources <= kMaxSubresources &&
+           arguments.MipLevels <= static_cast<UINT>(std::bit_width(std::max({width, height, depth})));
+}
+
+HRESULT Check(const D3D11DDIARG_CREATERESOURCE& arguments) {
+    if (!IsPossible(arguments)) return E_INVALIDARG;
 
     // Tiled resources have no memory of their own, which nothing here can do yet.
     constexpr UINT kTiled = D3DWDDM1_3DDI_RESOURCE_MISC_TILED | D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
@@ -94,12 +119,15 @@ void Write(Device& device, Resource& resource, uint32_t subresource, const D3D10
         WriteSubresource(device, resource, subresource, box, first, pitches);
 }
 
-void WriteFromCopy(Device& device, Resource& resource) {
+HRESULT WriteFromCopy(Device& device, Resource& resource) {
     HRESULT hr = S_OK;
     for (uint32_t i = 0; i < resource.desc.SubresourceCount() && Succeeded(hr); ++i)
         hr = StagingWriteBackPass(device, resource, i, BoxOf(resource.desc, i));
-    if (Failed(hr)) ReportError(device, hr, ErrorSite::UpdateTexture);
-    DestroyAllocation(resource.mapCopy);
+    if (Failed(hr))
+        ReportError(device, hr, ErrorSite::UpdateTexture);
+    else
+        DestroyAllocation(resource.mapCopy);
+    return hr;
 }
 
 // Only the GPU can write protected texels. It does so when the texture is first used, because creations run beside the
@@ -110,7 +138,8 @@ HRESULT WriteProtectedContents(Device& device, Resource& resource, const D3D10_D
     if (Succeeded(hr)) hr = mapping.Lock(device, LockFlags::Write, resource.mapCopy);
     if (Failed(hr)) return hr;
     for (uint32_t i = 0; i < resource.desc.SubresourceCount(); ++i) Write(device, resource, i, contents[i]);
-    resource.pendingCopy = std::make_shared<PendingCopy>([&resource](Device& user) { WriteFromCopy(user, resource); });
+    resource.pendingCopy =
+        std::make_shared<PendingCopy>([&resource](Device& user) { return WriteFromCopy(user, resource); });
     return S_OK;
 }
 

@@ -22,7 +22,8 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
 
     // What waits for its turn finds the resource through its handle.
     ReplayRecordedCalls(device);
-    if (IsAwaited(*ResourceFrom(hResource))) ResolvePendingCopy(device, *ResourceFrom(hResource));
+    if (IsAwaited(*ResourceFrom(hResource)) && Failed(ResolvePendingCopy(device, *ResourceFrom(hResource))))
+        ResourceFrom(hResource)->pendingCopy->copy = {};  // later there would be nothing to copy from
 
     std::unique_ptr<Resource> resource(ResourceFrom(hResource));
     ForgetConstantBuffer(device, *resource);

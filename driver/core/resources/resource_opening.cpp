@@ -45,13 +45,11 @@ uint32_t MiscFlagsOf(const LayoutRequest& request) {
 }
 
 D3D10DDI_MIPINFO ExtentOf(const LayoutRequest& request) {
-    const auto width = static_cast<UINT>(request.width);
-    return {width,
-            request.height,
-            request.depth,
-            std::max(width, request.blockWidth),
-            std::max(request.height, request.blockHeight),
-            request.depth};
+    const auto width = static_cast<UINT>(request.width - request.extraWidth);
+    const uint32_t height = request.height - request.extraHeight;
+    return {
+        width,        height, request.depth, std::max(width, request.blockWidth), std::max(height, request.blockHeight),
+        request.depth};
 }
 
 ResourceDesc DescriptionOf(const LayoutRequest& request, uint32_t allocations) {
@@ -74,31 +72,62 @@ ResourceDesc DescriptionOf(const LayoutRequest& request, uint32_t allocations) {
     };
 }
 
-bool HaveSameLayout(std::span<const GpuAllocation> slices) {
-    return std::ranges::all_of(slices, [&](const GpuAllocation& slice) {
-        return std::memcmp(slice.layout, slices.front().layout, sizeof *slice.layout) == 0;
-    });
+// --- what comes from elsewhere -------------------------------------------------------------------------------------
+
+// The library finds out whether a layout agrees with itself. Here it has to agree with what the driver makes of it.
+bool IsPossible(const LayoutRequest& request, size_t allocations) {
+    if (request.extraWidth >= request.width || request.extraHeight >= request.height) return false;
+    if (request.type == LayoutType::Buffer) return allocations == 1;
+    const bool isSlice = request.type == LayoutType::Texture2D && request.arraySize == 1;
+    return HasKnownElements(request) && (allocations == 1 || isSlice);
 }
+
+bool ArePossible(std::span<const D3DDDI_OPENALLOCATIONINFO> opened) {
+    SurfaceLayout layout;
+    const auto& [hAllocation, data, size] = opened.front();
+    if (!data || size != sizeof layout) return false;
+    std::memcpy(&layout, data, sizeof layout);
+    return IsPossible(layout.request, opened.size()) && std::ranges::all_of(opened, [&](const auto& each) {
+               return each.pPrivateDriverData && each.PrivateDriverDataSize == size &&
+                      std::memcmp(each.pPrivateDriverData, data, size) == 0;
+           });
+}
+
+// What the runtime has opened goes back to it, unless a resource gets it.
+struct OpenedMemory {
+    Device& device;
+    RuntimeHandle hRTResource;
+    std::unique_ptr<GpuAllocation[]> allocations{};
+    size_t count = 0;
+    bool isTaken = false;
+
+    ~OpenedMemory() {
+        if (!isTaken) DestroySharedAllocations(device, {allocations.get(), count}, hRTResource);
+    }
+};
 
 HRESULT Open(Device& device, const D3D10DDIARG_OPENRESOURCE& arguments, D3D10DDI_HRESOURCE hResource,
              RuntimeHandle hRTResource) {
+    OpenedMemory memory{device, hRTResource};
     const uint32_t count = arguments.NumAllocations;
     if (!arguments.pOpenAllocationInfo || count == 0 || count > kMaxSlices) return E_INVALIDARG;
+    const std::span opened(arguments.pOpenAllocationInfo, count);
+    if (!ArePossible(opened)) return E_INVALIDARG;
 
     // The layouts say what the resource is, so they come before it.
-    auto allocations = std::make_unique<GpuAllocation[]>(count);
-    const HRESULT hr = OpenSharedAllocations(device, std::span(arguments.pOpenAllocationInfo, count),
-                                             std::span(allocations.get(), count), hRTResource);
-    if (Failed(hr)) return hr;
+    memory.allocations = std::make_unique<GpuAllocation[]>(count);
+    memory.count = count;
+    const std::span allocations(memory.allocations.get(), count);
+    if (const HRESULT hr = OpenSharedAllocations(device, opened, allocations, hRTResource); Failed(hr)) return hr;
 
     auto resource = std::make_unique<Resource>(DescriptionOf(allocations[0].layout->request, count));
     resource->hResource = hResource;
     resource->hRTResource = hRTResource;
+    memory.isTaken = true;
     if (count > 1)
-        resource->slices = std::move(allocations);
+        resource->slices = std::move(memory.allocations);
     else
         resource->main = std::move(allocations[0]);
-    if (!HaveSameLayout(resource->Allocations())) return E_INVALIDARG;
     AdoptAuxiliary(*resource);
     NoteKind(device, *resource);
     BuildResourceSurfaceState(device, *resource);

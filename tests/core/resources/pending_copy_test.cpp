@@ -22,6 +22,7 @@ TEST_F(SUITE(PendingCopy), IsCarriedOutOnceForBothOfItsResources) {
         PrepareResourceForUse(core, destination);
         device.Destroy(hSource);
         EXPECT_EQ(source.desc.ByteSize(), buffer.size);  // the copy still needs it
+        return S_OK;
     };
     source.pendingCopy = destination.pendingCopy = std::make_shared<PendingCopy>(copy);
     PrepareResourceForUse(core, destination);

@@ -1,6 +1,8 @@
 // What the driver notes of the resources that it creates, and what it asks their layouts for.
 #include "driver/core/resources/resource.h"
 
+#include "driver/core/cmdbuf/space.h"
+#include "driver/core/hardware/commands/mi.h"
 #include "tests/core/core_test.h"
 #include "tests/resource_flags.h"
 
@@ -63,6 +65,21 @@ TEST_F(SUITE(Resources), GetProtectedContentsFromTheGpu) {
     EXPECT_EQ(device.Contents(resource, 0, 0), texels);
     EXPECT_EQ(device.Contents(resource, 0, 1), texels);
     EXPECT_FALSE(ResourceFrom(resource)->mapCopy);
+}
+
+TEST_F(SUITE(Resources), KeepProtectedContentsUntilTheyAreWritten) {
+    const std::vector<uint32_t> texels(64, 0x12345678);
+    const D3D10_DDIARG_SUBRESOURCE_UP contents{texels.data(), 64 * 4};
+    const auto resource =
+        device.Create(Texture{.width = 64, .bind = kSampled, .misc = kResourceMiscProtected}, std::span(&contents, 1));
+    while (stream.Room() > kKeptFreeCommands) stream.Write(MiNoop{});
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+    EXPECT_FALSE(device.Map(resource, D3D10_DDI_MAP_READ).pData);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
+    const auto mapped = device.Map(resource, D3D10_DDI_MAP_READ);
+    ASSERT_TRUE(mapped.pData);
+    EXPECT_EQ(static_cast<const uint32_t*>(mapped.pData)[63], 0x12345678u);
+    device.Unmap(resource);
 }
 
 // --- what some adapters need ---------------------------------------------------------------------------------------

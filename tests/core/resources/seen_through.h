@@ -29,7 +29,9 @@ public:
         const View& seen = Look(view);
         memory_.Add(kState, sizeof seen.surfaceState);
         memory_.Add(kSurface, seen.memory->surfaceSize);
-        std::ranges::copy_n(seen.memory->cpuAddress, seen.memory->surfaceSize, memory_.From(kSurface).begin());
+        CpuMapping mapping;
+        EXPECT_EQ(mapping.Lock(*seen.memory->device, LockFlags::Read, *seen.memory), S_OK);
+        std::ranges::copy_n(mapping.Bytes(), seen.memory->surfaceSize, memory_.From(kSurface).begin());
 
         SurfaceState state = seen.surfaceState;
         state.SetAddress(kSurface + seen.offset);

@@ -39,7 +39,7 @@ TEST_P(ShortHeap, DevicesAreDestroyedWithoutAny) {
 
 TEST_P(ShortHeap, DevicesAreRefused) {
     WithTheHeapEnding([&] {
-        const HRESULT hr = host::ResultOf([&] { host::Device device(adapter); });
+        const HRESULT hr = host::ResultOf([&] { host::Device(adapter).TakeErrors(); });
         EXPECT_TRUE(hr == S_OK || hr == E_OUTOFMEMORY) << host::NameOf(hr);
     });
 }

@@ -87,6 +87,21 @@ TEST_P(CpuAccess, SeveralSubresourcesAreMappedAtOnce) {
     }
 }
 
+// A 32-bit process has no room to show all its textures for ever.
+TEST_P(CpuAccess, TexturesAreMappedOnlyWhileTheyAreWritten) {
+    const ByteVector contents = Pattern(64 * 64 * 4, 1);
+    const D3D10_DDIARG_SUBRESOURCE_UP initial{contents.data(), 64 * 4, 0};
+    const size_t before = device.kernel.Held().locks;
+    for (const UINT bind : {kSampled, kTarget, kSampled | kDepth}) {
+        const DXGI_FORMAT format = bind & kDepth ? DXGI_FORMAT_R24G8_TYPELESS : DXGI_FORMAT_R8G8B8A8_UNORM;
+        const auto texture =
+            device.Create(Texture{.width = 64, .height = 64, .format = format, .bind = bind}, {&initial, 1});
+        device.Update(texture, contents.data(), 64 * 4);
+        ReadMapped(device, texture, {64 * 4, 64});
+        EXPECT_EQ(device.kernel.Held().locks, before);
+    }
+}
+
 // --- what the GPU does before --------------------------------------------------------------------------------------
 
 TEST_P(CpuAccess, MapsShowWhatTheGpuHasYetToDo) {
@@ -103,6 +118,19 @@ TEST_P(CpuAccess, UpdatesComeAfterAClearThatWasPutOff) {
     device.ClearRenderTargetView(view, kRed.data());
     device.Update(buffer, contents.data());
     EXPECT_EQ(ReadMapped(device, buffer, {64}), contents);
+}
+
+// What it was to show was lost with the batch, so the application has to hear of it.
+TEST_P(CpuAccess, AMapFailsWithTheBatchThatItNeeds) {
+    const auto resource = device.Create(Texture{.bind = kTarget});
+    const auto view = device.Create(host::RenderTargetView{resource});
+    device.Finish();
+    device.ClearRenderTargetView(view, kRed.data());
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+    EXPECT_FALSE(device.Map(resource, D3D10_DDI_MAP_READ).pData);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
+    device.ClearRenderTargetView(view, kRed.data());
+    EXPECT_THAT(ReadMapped(device, resource, {4}), ElementsAre(0xFF, 0, 0, 0xFF));
 }
 
 // --- refusals and failures -----------------------------------------------------------------------------------------

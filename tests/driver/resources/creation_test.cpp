@@ -187,7 +187,9 @@ TEST_P(ImpossibleResources, AreRefused) {
         {"a volume beyond memory", {.width = 2048, .height = 2048, .depth = 2048, .dimension = k3D}, E_OUTOFMEMORY},
         {"too many slices", {.slices = 0x80000001}, E_INVALIDARG},
         {"no slices", {.slices = 0}, E_INVALIDARG},
-        {"more mips than sizes", {.width = 4, .height = 4, .mips = 4}, E_OUTOFMEMORY},
+        {"five sides of a cube", {.slices = 5, .dimension = kCube}, E_INVALIDARG},
+        {"more mips than sizes", {.width = 4, .height = 4, .mips = 4}, E_INVALIDARG},
+        {"an unknown dimension", {.dimension = D3D10DDIRESOURCE_TYPE(7)}, E_INVALIDARG},
         {"a format that does not exist", {.format = DXGI_FORMAT(999)}, E_OUTOFMEMORY},
         {"a turned display",
          {.primary = DXGI_DDI_PRIMARY_DESC{.ModeDesc = {.Rotation = DXGI_DDI_MODE_ROTATION_ROTATE90}}},
@@ -199,11 +201,22 @@ TEST_P(ImpossibleResources, AreRefused) {
         const D3D11DDIARG_CREATERESOURCE arguments = record.Get();
         EXPECT_EQ(Create(&arguments), result);
     }
-    for (const UINT size : {0u, 0xFFFFFFFFu}) {
-        host::ResourceRecord record(Buffer{.size = size, .bind = kConstants});
-        const D3D11DDIARG_CREATERESOURCE arguments = record.Get();
-        EXPECT_EQ(Create(&arguments), E_OUTOFMEMORY) << size;
+    for (const D3D10DDI_MIPINFO& empty : {D3D10DDI_MIPINFO{0, 8, 8}, {8, 0, 8}, {8, 8, 0}}) {
+        host::ResourceRecord record(Texture{.dimension = k3D});
+        D3D11DDIARG_CREATERESOURCE arguments = record.Get();
+        arguments.pMipInfoList = &empty;
+        EXPECT_EQ(Create(&arguments), E_INVALIDARG);
     }
+    const auto createBuffer = [&](UINT size, auto change) {
+        host::ResourceRecord record(Buffer{.size = size, .bind = kConstants});
+        D3D11DDIARG_CREATERESOURCE arguments = record.Get();
+        change(arguments);
+        return Create(&arguments);
+    };
+    EXPECT_EQ(createBuffer(0xFFFFFFFF, [](auto&) {}), E_OUTOFMEMORY);
+    EXPECT_EQ(createBuffer(0, [](auto&) {}), E_INVALIDARG);
+    EXPECT_EQ(createBuffer(64, [](auto& buffer) { buffer.ArraySize = 2; }), E_INVALIDARG);
+    EXPECT_EQ(createBuffer(64, [](auto& buffer) { buffer.pMipInfoList = nullptr; }), E_INVALIDARG);
     EXPECT_EQ(Create(nullptr), kErrNullArgument);
 }
 

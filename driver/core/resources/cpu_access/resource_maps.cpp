@@ -28,17 +28,13 @@ HRESULT SubmitUses(Device& device, const GpuAllocation& memory, D3D10_DDI_MAP ty
     return FlushCommandBuffer(device);
 }
 
-HRESULT LockForMap(Device& device, GpuAllocation& memory, D3D10_DDI_MAP type, UINT flags) {
-    const HRESULT hr = SubmitUses(device, memory, type, flags);
-    return Failed(hr) ? hr : LockAllocationForCpu(device, LockFlagsFor(type, flags), memory);
-}
-
 // --- buffers -------------------------------------------------------------------------------------------------------
 
 HRESULT MapBuffer(Device& device, Resource& buffer, D3D10_DDI_MAP type, UINT flags, std::byte*& place) {
     if (type == D3D10_DDI_MAP_WRITE_DISCARD) return DiscardContents(device, buffer, place);
     if (type == D3D10_DDI_MAP_WRITE_NOOVERWRITE) return WriteNoOverwrite(device, buffer, place);
-    const HRESULT hr = LockForMap(device, buffer.main, type, flags);
+    HRESULT hr = SubmitUses(device, buffer.main, type, flags);
+    if (Succeeded(hr)) hr = LockAllocationForCpu(device, LockFlagsFor(type, flags), buffer.main);
     if (Succeeded(hr)) place = buffer.main.cpuAddress + buffer.ring.NewestOffset();
     return hr;
 }
@@ -102,10 +98,13 @@ HRESULT MapTexture(Device& device, Resource& resource, uint32_t subresource, D3D
     const D3D10_DDI_BOX box = BoxOf(desc, subresource);
     GpuAllocation& memory = resource.AllocationOf(subresource);
     const bool isFresh = TakesFreshMemory(desc, type);
-    const HRESULT hr = isFresh ? RenameAllocation(device, memory) : LockForMap(device, memory, type, flags);
+    HRESULT hr = isFresh ? RenameAllocation(device, memory) : SubmitUses(device, memory, type, flags);
+    if (Failed(hr)) return hr;
+
+    // What the CPU can't reach itself has a copy.
+    if (!isFresh) hr = LockAllocationForCpu(device, LockFlagsFor(type, flags), memory);
     const bool isLinear = memory.layout->IsLinear();
     if (Failed(hr) && (IsStillDrawing(hr) || (isLinear && !desc.IsShared()))) return hr;
-
     if (Failed(hr) || !(isLinear || isFresh)) return MapThroughCopy(device, resource, subresource, type, mapped);
     if (!isLinear)
         MapRows(device, resource, subresource, type, memory.layout->rowPitch, mapped);
@@ -131,29 +130,31 @@ HRESULT Map(Device& device, Resource& resource, uint32_t subresource, D3D10_DDI_
     return hr;
 }
 
+// Subresources often share memory, so it stays locked until none is mapped.
+void UnlockAll(Device& device, Resource& resource) {
+    for (GpuAllocation& memory : resource.Allocations()) UnlockAllocation(device, memory);
+    UnlockAllocation(device, resource.mapCopy);
+}
+
 void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresource, D3D10_DDI_MAP type, UINT flags,
          D3D10DDI_MAPPED_SUBRESOURCE* pMapped, ErrorSite site) {
     Resource* const resource = ResourceFrom(hResource);
     if (!resource) return;
     Device& device = DeviceFrom(hDevice);
     ReplayRecordedCalls(device);
-    SettleMemory(device, *resource);
     if (!pMapped) return ReportError(device, kErrNullArgument, ErrorSite::MapNullRecord);
-
     *pMapped = {};
+    if (Failed(SettleMemory(device, *resource))) return;
+
     const uint64_t batch = device.commands.batchFence;
     const HRESULT hr = Map(device, *resource, subresource, type, flags, *pMapped);
-    if (Succeeded(hr))
+    if (Succeeded(hr)) {
         ++resource->mappedSubresources;
-    else
+    } else {
+        if (resource->mappedSubresources == 0) UnlockAll(device, *resource);
         ReportError(device, IsStillDrawing(hr) ? DXGI_DDI_ERR_WASSTILLDRAWING : hr, site);
+    }
     if (device.commands.batchFence != batch) LetRuntimeCatchUp(device);
-}
-
-// Subresources often share memory, so it stays locked until none is mapped.
-void UnlockAll(Device& device, Resource& resource) {
-    for (GpuAllocation& memory : resource.Allocations()) UnlockAllocation(device, memory);
-    UnlockAllocation(device, resource.mapCopy);
 }
 
 // Puts what the application wrote elsewhere into its place.

@@ -110,12 +110,30 @@ bool NeedsCopy(const Resource& resource) {
     return resource.desc.IsVolume() || resource.desc.Format().planeCount > 1 || resource.depth;
 }
 
+// While maps may show the copy that there is, an update has one of its own.
+class CopyBesideMaps {
+public:
+    explicit CopyBesideMaps(Resource& resource) : resource_(resource) {
+        if (resource.mappedSubresources > 0) shown_ = std::move(resource.mapCopy);
+    }
+    ~CopyBesideMaps() {
+        if (shown_) resource_.mapCopy = std::move(shown_);
+    }
+    CopyBesideMaps(const CopyBesideMaps&) = delete;
+    CopyBesideMaps& operator=(const CopyBesideMaps&) = delete;
+
+private:
+    Resource& resource_;
+    GpuAllocation shown_;
+};
+
 // A copy that serves again stays with the resource. Too many of them at once would fill the memory.
 HRESULT UploadThroughCopy(Device& device, const Update& update) {
     constexpr uint32_t kUploadsToKeep = 2;
     constexpr uint64_t kMostCopyBytes = 4 << 20;
     Resource& resource = update.resource;
     GpuAllocation& copy = resource.mapCopy;
+    const CopyBesideMaps besideMaps(resource);
     HRESULT hr = AllocateMapCopy(device, resource);
     if (Succeeded(hr)) hr = RenameAllocation(device, copy);
     if (Failed(hr)) return hr;
@@ -142,12 +160,13 @@ HRESULT WriteInPlace(Device& device, const Update& update) {
     return hr;
 }
 
+HRESULT Check(const Update& update) {
+    if (!update.rows) return kErrNullArgument;
+    return IsInside(update.box, update.resource.desc, update.subresource) ? S_OK : E_INVALIDARG;
+}
+
 HRESULT Upload(Device& device, const Update& update) {
     const ResourceDesc& desc = update.resource.desc;
-    if (!update.rows) return kErrNullArgument;
-    if (!IsInside(update.box, desc, update.subresource)) return E_INVALIDARG;
-
-    SettleMemory(device, update.resource);
     update.resource.onlyTexel.reset();
     if (const HRESULT hr = WriteInPlace(device, update); hr != D3DDDIERR_WASSTILLDRAWING) return hr;
     if (!device.uploads) device.uploads = std::make_unique<UploadBuffer>();
@@ -189,7 +208,11 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
     ReplayRecordedCalls(device);
     if (copyFlags == D3D11_1DDI_COPY_DISCARD && resource->pendingClear && resource->pendingClear->IsWaiting())
         resource->pendingClear->clear = {};
-    const HRESULT hr = Upload(device, update);
+    HRESULT hr = Check(update);
+    if (Succeeded(hr)) {
+        if (Failed(SettleMemory(device, *resource))) return;
+        hr = Upload(device, update);
+    }
     if (Failed(hr))
         ReportError(device, hr, desc.Binds(kInputs) ? ErrorSite::UpdateSubresource : ErrorSite::UpdateTexture);
     NoteCpuWrite(device, *resource);

@@ -214,6 +214,14 @@ void DescribeElements(uint32_t format, bool isDepthStencil, LayoutRequest& reque
     request.planeCount = info.planeCount;
 }
 
+bool HasKnownElements(const LayoutRequest& request) {
+    LayoutRequest known;
+    DescribeElements(DxgiFormatOf(request.format), request.flags.Has(LayoutFlag::DepthStencil), known);
+    return known.elementBytes != 0 && known.elementBytes == request.elementBytes &&
+           known.blockWidth == request.blockWidth && known.blockHeight == request.blockHeight &&
+           known.planeCount == request.planeCount;
+}
+
 bool IsBlueFirst(uint32_t format) {
     switch (FormatOf(format).surfaceFormat) {
         case S::B8G8R8A8_UNORM:

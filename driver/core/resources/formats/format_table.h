@@ -55,6 +55,9 @@ inline const FormatInfo& FormatOf(uint32_t format) {
 SurfaceFormat SurfaceFormatOf(uint32_t format, bool isDepthStencil);
 void DescribeElements(uint32_t format, bool isDepthStencil, LayoutRequest& request);
 
+// Whether a request from elsewhere describes its format's elements as the driver does.
+bool HasKnownElements(const LayoutRequest& request);
+
 // Whether blue lies in the lowest bits, where other formats have red.
 bool IsBlueFirst(uint32_t format);
 

@@ -58,16 +58,27 @@ void AddRoom(const Device& device, const ResourceDesc& desc, LayoutRequest& requ
     const AdapterInfo& info = device.adapter.info;
     const LayoutFlags& flags = request.flags;
     const bool isCapture = flags.Has(LayoutFlag::Capture) && !flags.Has(LayoutFlag::Linear) && request.maxLod == 0;
-    if (isCapture && info.Has(adapter_info::kTallCaptures)) request.height = RoundUp(request.height, kCaptureRows);
-    request.width += GuardBytes(device, desc);
+    if (isCapture && info.Has(adapter_info::kTallCaptures))
+        request.extraHeight = RoundUp(request.height, kCaptureRows) - request.height;
+    request.extraWidth = GuardBytes(device, desc);
+    request.height += request.extraHeight;
+    request.width += request.extraWidth;
     if (info.Has(adapter_info::kFarCompressedStencil) && HasCompressedStencil(device, desc))
         request.baseAlignment = kFarAlignment;
+}
+
+// The CPU writes some resources again and again. The address space of a 32-bit process has no room to show the others
+// too.
+bool StaysMapped(const Resource& resource) {
+    const uint32_t usage = resource.desc.usage;
+    return usage == D3D10_DDI_USAGE_DYNAMIC || usage == D3D10_DDI_USAGE_STAGING || resource.ring.capacity != 0;
 }
 
 HRESULT AllocateMain(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
     const ResourceDesc& desc = resource.desc;
     LayoutRequest request = MainSurface(desc, primary, QualifiesForRenderCompression(device, desc));
     if (resource.ring.capacity) request.width = resource.ring.capacity;
+    request.flags.Set(LayoutFlag::NotKeptMapped, !StaysMapped(resource));
     AddRoom(device, desc, request);
 
     HRESULT hr;

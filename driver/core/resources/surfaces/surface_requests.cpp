@@ -85,6 +85,7 @@ LayoutRequest RequestBeside(const ResourceDesc& desc, LayoutFlags flags, MemoryU
     LayoutRequest request = ShapeOf(desc);
     request.flags = flags;
     request.flags.Set(LayoutFlag::LocalMemory);
+    request.flags.Set(LayoutFlag::NotKeptMapped);
     request.usage = usage;
     request.protection = ProtectionOf(desc);
     return request;
@@ -196,7 +197,8 @@ LayoutRequest ResolveSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DE
 
 LayoutRequest MapCopy(const ResourceDesc& desc) {
     LayoutRequest request = ShapeOf(desc);
-    request.flags = {LayoutFlag::Staging, LayoutFlag::CpuCached, LayoutFlag::Linear, LayoutFlag::DriverSurface};
+    request.flags = {LayoutFlag::Staging, LayoutFlag::CpuCached, LayoutFlag::Linear, LayoutFlag::DriverSurface,
+                     LayoutFlag::NotKeptMapped};
     request.usage = UsageOf(desc);
     DescribeElements(desc.format, false, request);
     return request;

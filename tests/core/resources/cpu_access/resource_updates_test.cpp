@@ -135,6 +135,21 @@ TEST_F(SUITE(Updates), WriteTheirBoxAndNothingElse) {
     }
 }
 
+// Both go through a copy of the texture.
+TEST_F(SUITE(Updates), LeaveAloneWhatAMapShows) {
+    constexpr Rows kMip0{16 * 4, 16, 8}, kMip1{8 * 4, 8, 4};
+    const auto volume = device.Create(
+        host::Texture{.width = 16, .height = 16, .depth = 8, .bind = kSampled, .mips = 2, .dimension = k3D});
+    const ByteVector first = Pattern(kMip0.Size(), 1), second = Pattern(kMip1.Size(), 2);
+    const auto mapped = device.Map(volume, D3D10_DDI_MAP_WRITE);
+    ReadByGpu(volume, 4);
+    device.Update(volume, second.data(), kMip1.bytes, kMip1.SliceBytes(), 1);
+    ForEachRow(mapped, kMip0, [&](uint8_t* row, size_t at) { std::memcpy(row, &first[at], kMip0.bytes); });
+    device.Unmap(volume);
+    EXPECT_EQ(ReadMapped(device, volume, kMip0), first);
+    EXPECT_EQ(ReadMapped(device, volume, kMip1, 1), second);
+}
+
 TEST_F(SUITE(Updates), ReachEveryPlane) {
     constexpr UINT kWidth = 24, kHeight = 10;
     constexpr Rows kRows{kWidth, kHeight * 3 / 2};
