@@ -1,4 +1,4 @@
-// What the driver needs for a clear and for a frame, against copying the bytes that it submits for them.
+// What the driver needs for clears, copies, uploads and a frame, against copying the bytes that it submits for them.
 #include "bench/ratio.h"
 #include "host/runtime/swap_chain.h"
 
@@ -23,7 +23,22 @@ struct Scene {
     D3D10DDI_HRENDERTARGETVIEW other = device.Create(host::RenderTargetView{
         device.Create(host::Texture{.width = 96, .height = 96, .bind = D3D10_DDI_BIND_RENDER_TARGET})});
 
+    const host::Texture texture{.width = 64, .height = 64, .bind = D3D10_DDI_BIND_SHADER_RESOURCE};
+    D3D10DDI_HRESOURCE source = device.Create(texture), copied = device.Create(texture);
+    std::array<uint32_t, 256> texels{};
+
     void Clear() { device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, kColor.data(), &kPart, 1); }
+
+    void Copy() {
+        const D3D10_DDI_BOX part{8, 8, 0, 40, 40, 1};
+        device.ResourceCopyRegion(copied, 0, 16, 4, 0, source, 0, &part, 0);
+    }
+
+    // The texture is busy as long as nobody runs the batches that use it.
+    void Upload() {
+        const D3D10_DDI_BOX part{0, 0, 0, 16, 16, 1};
+        device.Update(copied, texels.data(), 64, 0, 0, &part);
+    }
 
     // Targets of other sizes need state of their own.
     void ClearByTurns() {
@@ -54,19 +69,23 @@ void CompareWithCopy(benchmark::State& state, Scene& scene, size_t bytes, Work w
     state.SetBytesProcessed(state.iterations() * bytes);
 }
 
-void Clear(benchmark::State& state, Family family, void (Scene::*clear)()) {
-    constexpr size_t kClears = 16;
+void Pass(benchmark::State& state, Family family, void (Scene::*pass)()) {
+    constexpr size_t kPasses = 16;
     Scene scene(family);
-    const size_t one = scene.SubmittedBy([&] { (scene.*clear)(); });
+    const size_t one = scene.SubmittedBy([&] { (scene.*pass)(); });
     const size_t several = scene.SubmittedBy([&] {
-        for (size_t i = 0; i <= kClears; ++i) (scene.*clear)();
+        for (size_t i = 0; i <= kPasses; ++i) (scene.*pass)();
     });
-    CompareWithCopy(state, scene, (several - one) / kClears, [&] { (scene.*clear)(); });
+    CompareWithCopy(state, scene, (several - one) / kPasses, [&] { (scene.*pass)(); });
 }
-BENCHMARK_CAPTURE(Clear, Kin9, Family::Kin9, &Scene::ClearByTurns)->UseManualTime();
-BENCHMARK_CAPTURE(Clear, Kin11, Family::Kin11, &Scene::ClearByTurns)->UseManualTime();
-BENCHMARK_CAPTURE(Clear, Kin9InARow, Family::Kin9, &Scene::Clear)->UseManualTime();
-BENCHMARK_CAPTURE(Clear, Kin11InARow, Family::Kin11, &Scene::Clear)->UseManualTime();
+BENCHMARK_CAPTURE(Pass, Kin9Clear, Family::Kin9, &Scene::ClearByTurns)->UseManualTime();
+BENCHMARK_CAPTURE(Pass, Kin11Clear, Family::Kin11, &Scene::ClearByTurns)->UseManualTime();
+BENCHMARK_CAPTURE(Pass, Kin9ClearInARow, Family::Kin9, &Scene::Clear)->UseManualTime();
+BENCHMARK_CAPTURE(Pass, Kin11ClearInARow, Family::Kin11, &Scene::Clear)->UseManualTime();
+BENCHMARK_CAPTURE(Pass, Kin9Copy, Family::Kin9, &Scene::Copy)->UseManualTime();
+BENCHMARK_CAPTURE(Pass, Kin11Copy, Family::Kin11, &Scene::Copy)->UseManualTime();
+BENCHMARK_CAPTURE(Pass, Kin9Upload, Family::Kin9, &Scene::Upload)->UseManualTime();
+BENCHMARK_CAPTURE(Pass, Kin11Upload, Family::Kin11, &Scene::Upload)->UseManualTime();
 
 void ClearAndPresent(benchmark::State& state, Family family) {
     Scene scene(family);

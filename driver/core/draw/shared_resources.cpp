@@ -1,6 +1,7 @@
 // Resources that devices share change hands: the batch that uses one is submitted before another device may have it.
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/passes/settling.h"
 #include "driver/core/resources/resource.h"
 
 namespace CORE {
@@ -19,7 +20,7 @@ HRESULT DDI_CALL ReleaseResource(D3D10DDI_HDEVICE hDevice, const D3D10DDI_HRESOU
     Device& device = DeviceFrom(hDevice);
     ReplayRecordedCalls(device);
     if (Resource* const resource = phResource ? ResourceFrom(*phResource) : nullptr) {
-        PrepareResourceForUse(device, *resource);  // others know nothing of what is still owed to it
+        SettleMemory(device, *resource);  // others know nothing of what is still owed to it
         if (IsInBatch(device, *resource)) FlushDevice(device);
     }
 

@@ -1,6 +1,7 @@
 // What DXGI asks around presentation: display modes, gamma, and the exchange of buffers after a flip.
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/passes/settling.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/resource.h"
@@ -83,7 +84,7 @@ HRESULT DDI_CALL ResolveSharedResource(DXGI_DDI_ARG_RESOLVESHAREDRESOURCE* argum
     Resource* const resource = ResourceFrom(arguments->hResource);
     if (!resource) return E_INVALIDARG;
     const ScopedPredicationOff predicationOff(device);
-    PrepareResourceForUse(device, *resource);
+    SettleMemory(device, *resource);
     return IsInBatch(device, *resource) ? FlushDevice(device) : S_OK;
 }
 

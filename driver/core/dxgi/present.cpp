@@ -2,6 +2,7 @@
 // them, and hands their memory to DXGI.
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/passes/settling.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/resource.h"
@@ -29,7 +30,7 @@ HRESULT PrepareForDisplay(Device& device, std::span<const PresentSurface> surfac
         if (!resource) continue;
         if (surface.SubResourceIndex >= resource->desc.SubresourceCount()) return E_INVALIDARG;
         if (resource->desc.sampleCount > 1) return E_INVALIDARG;  // there is nothing that the display could read
-        PrepareResourceForUse(device, *resource);
+        SettleMemory(device, *resource);
     }
     return S_OK;
 }

@@ -124,7 +124,7 @@ HRESULT WriteFromCopy(Device& device, Resource& resource) {
     for (uint32_t i = 0; i < resource.desc.SubresourceCount() && Succeeded(hr); ++i)
         hr = StagingWriteBackPass(device, resource, i, BoxOf(resource.desc, i));
     if (Failed(hr))
-        ReportError(device, hr, ErrorSite::UpdateTexture);
+        ReportOnce(device, hr, ErrorSite::UpdateTexture);
     else
         DestroyAllocation(resource.mapCopy);
     return hr;

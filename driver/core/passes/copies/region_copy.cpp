@@ -35,12 +35,17 @@ bool OverlapsItself(const Device&, const Copy& copy) {
            overlap(to.z, from.z, extent.depth);
 }
 
+HRESULT Report(Device& device, HRESULT hr) {
+    ReportError(device, hr, ErrorSite::Memory);
+    return hr;
+}
+
 HRESULT CopyThroughTemporary(Device& device, const Copy& copy) {
     GpuAllocation temporary;
     if (copy.IsInBuffers()) {
         const uint32_t size = copy.extent.width;
         HRESULT hr = CreateInternalAllocation(device, AllocationKind::DataBlob, size, temporary);
-        if (Failed(hr)) return hr;
+        if (Failed(hr)) return Report(device, hr);
         hr = CopyBytes(device, {temporary}, copy.FromBytes(), size);
         return Failed(hr) ? hr : CopyBytes(device, copy.ToBytes(), {temporary}, size);
     }
@@ -48,7 +53,7 @@ HRESULT CopyThroughTemporary(Device& device, const Copy& copy) {
     // The resource keeps a copy that is small, for the next time.
     constexpr uint64_t kMostKeptBytes = 1 << 20;
     Resource& resource = copy.from.resource;
-    if (const HRESULT hr = AllocateMapCopy(device, resource); Failed(hr)) return hr;
+    if (const HRESULT hr = AllocateMapCopy(device, resource); Failed(hr)) return Report(device, hr);
     CopySide between = copy.from;
     between.copy = &resource.mapCopy;
     HRESULT hr = CopyTexels(device, between, copy.from, copy.extent);
@@ -73,8 +78,9 @@ HRESULT CopyOnCpu(Device& device, const Copy& copy) {
     CpuMapping written, read;
     HRESULT hr = written.Lock(device, LockFlags::Write, to.memory);
     if (Succeeded(hr)) hr = read.Lock(device, LockFlags::Read, from.memory);
-    if (Succeeded(hr)) FastMemCopy(written.Bytes() + to.offset, read.Bytes() + from.offset, copy.extent.width);
-    return hr;
+    if (Failed(hr)) return Report(device, hr);
+    FastMemCopy(written.Bytes() + to.offset, read.Bytes() + from.offset, copy.extent.width);
+    return S_OK;
 }
 
 bool IsInBuffers(const Device&, const Copy& copy) {
@@ -91,7 +97,7 @@ HRESULT CopyTexels(Device& device, const Copy& copy) {
     return CopyTexels(device, copy.to, copy.from, copy.extent);
 }
 
-// The first that fits is taken.
+// The first that fits is taken. Failures are reported already.
 struct Route {
     bool (*fits)(const Device&, const Copy&);
     HRESULT (*run)(Device&, const Copy&);

@@ -2,18 +2,24 @@
 
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/copies/buffer_copy.h"
-#include "driver/core/passes/copies/texture_copy.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
 
 namespace CORE {
 
+namespace {
+
+HRESULT ResultOfPass(HRESULT hr) {
+    return Failed(hr) ? kReportedFailure : S_OK;
+}
+
+}  // namespace
+
 HRESULT LinearUploadPass(Device& device, Resource& destination, uint32_t subresource, const D3D10_DDI_BOX& box,
-                         const UploadedRows& rows) {
+                         const LinearTexels& rows) {
     if (destination.desc.IsBuffer())
-        return CopyBytes(device, {destination.main, uint64_t{destination.currentOffset} + box.left},
-                         {rows.memory, rows.offset}, box.right - box.left);
-    return CopyRows(device, CornerOf(destination, subresource, box), {rows.memory, rows.offset, rows.pitch},
-                    ExtentOf(box));
+        return ResultOfPass(CopyBytes(device, {destination.main, uint64_t{destination.currentOffset} + box.left},
+                                      {rows.memory, rows.offset}, box.right - box.left));
+    return ResultOfPass(CopyRows(device, CornerOf(destination, subresource, box), rows, ExtentOf(box)));
 }
 
 namespace {
@@ -46,8 +52,8 @@ private:
 HRESULT CopyIntoStaging(Device& device, Resource& resource, uint32_t subresource) {
     const D3D10_DDI_BOX box = BoxOf(resource.desc, subresource);
     if (IsLeftToGpu(device, resource, subresource)) {
-        return CopyTexels(device, CornerOf(resource, subresource, box, &resource.mapCopy),
-                          CornerOf(resource, subresource, box), ExtentOf(box));
+        return ResultOfPass(CopyTexels(device, CornerOf(resource, subresource, box, &resource.mapCopy),
+                                       CornerOf(resource, subresource, box), ExtentOf(box)));
     }
     BothPlaces places;
     const HRESULT hr = places.Lock(device, LockFlags::Read, resource, subresource, box);
@@ -57,8 +63,8 @@ HRESULT CopyIntoStaging(Device& device, Resource& resource, uint32_t subresource
 
 HRESULT StagingWriteBackPass(Device& device, Resource& resource, uint32_t subresource, const D3D10_DDI_BOX& box) {
     if (IsLeftToGpu(device, resource, subresource)) {
-        return CopyTexels(device, CornerOf(resource, subresource, box),
-                          CornerOf(resource, subresource, box, &resource.mapCopy), ExtentOf(box));
+        return ResultOfPass(CopyTexels(device, CornerOf(resource, subresource, box),
+                                       CornerOf(resource, subresource, box, &resource.mapCopy), ExtentOf(box)));
     }
     BothPlaces places;
     const HRESULT hr = places.Lock(device, LockFlags::Write, resource, subresource, box);

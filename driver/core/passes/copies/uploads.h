@@ -1,20 +1,22 @@
 // Copies between the memory of a resource and linear memory that the CPU can reach.
 #pragma once
 
-#include "driver/core/resources/resource.h"
+#include "driver/core/device/errors.h"
+#include "driver/core/passes/copies/texture_copy.h"
 
 namespace CORE {
 
-// Rows of elements that wait in the device's upload buffer.
-struct UploadedRows {
-    GpuAllocation& memory;
-    uint32_t offset;
-    uint32_t pitch;
-};
+// What these copies answer when a pass has failed, which has reported it already.
+inline constexpr HRESULT kReportedFailure = static_cast<HRESULT>(0xA0000001);
+
+// For whoever reports the failure of something that may have led to such a copy.
+inline void ReportOnce(Device& device, HRESULT hr, ErrorSite site) {
+    if (hr != kReportedFailure) ReportError(device, hr, site);
+}
 
 // Writes a box of one slice from uploaded rows. The resource has been prepared for use.
 HRESULT LinearUploadPass(Device& device, Resource& destination, uint32_t subresource, const D3D10_DDI_BOX& box,
-                         const UploadedRows& rows);
+                         const LinearTexels& rows);
 
 // Between a subresource and its place in the resource's `mapCopy`, depth and stencil included.
 HRESULT CopyIntoStaging(Device& device, Resource& resource, uint32_t subresource);

@@ -152,7 +152,7 @@ void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresourc
         ++resource->mappedSubresources;
     } else {
         if (resource->mappedSubresources == 0) UnlockAll(device, *resource);
-        ReportError(device, IsStillDrawing(hr) ? DXGI_DDI_ERR_WASSTILLDRAWING : hr, site);
+        ReportOnce(device, IsStillDrawing(hr) ? DXGI_DDI_ERR_WASSTILLDRAWING : hr, site);
     }
     if (device.commands.batchFence != batch) LetRuntimeCatchUp(device);
 }
@@ -187,7 +187,7 @@ void DDI_CALL ResourceUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResour
     const HRESULT hr = resource->maps ? WriteBack(device, *resource, subresource) : S_OK;
     if (resource->mappedSubresources > 0 && --resource->mappedSubresources == 0) UnlockAll(device, *resource);
     NoteCpuWrite(device, *resource);
-    if (Failed(hr)) ReportError(device, hr, ErrorSite::Map);
+    if (Failed(hr)) ReportOnce(device, hr, ErrorSite::Map);
 }
 
 // Whether a map would have to flush first. What is submitted already is waited for by the map itself.

@@ -214,7 +214,7 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
         hr = Upload(device, update);
     }
     if (Failed(hr))
-        ReportError(device, hr, desc.Binds(kInputs) ? ErrorSite::UpdateSubresource : ErrorSite::UpdateTexture);
+        ReportOnce(device, hr, desc.Binds(kInputs) ? ErrorSite::UpdateSubresource : ErrorSite::UpdateTexture);
     NoteCpuWrite(device, *resource);
 }
 
