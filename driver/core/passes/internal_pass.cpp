@@ -51,6 +51,14 @@ constexpr uint32_t kTableAlignment = ByFamily(32, 256);
 constexpr uint32_t kHardwareTableBytes = 512;
 constexpr uint32_t kHardwareTableAlignment = 64;
 
+bool ReadsWhatIsWritten(std::span<const PassSurface> surfaces) {
+    return std::ranges::any_of(surfaces, [&](const PassSurface& read) {
+        return read.memory && !read.isWritten && std::ranges::any_of(surfaces, [&](const PassSurface& written) {
+                   return written.isWritten && written.memory == read.memory;
+               });
+    });
+}
+
 // Pixels are spread for the surface that they are drawn to; depth surfaces all have the same tiling.
 TileMode TilingOfTarget(std::span<const PassSurface> surfaces) {
     const auto target = std::ranges::find(surfaces, true, &PassSurface::isWritten);
@@ -267,9 +275,10 @@ void InternalPass::WriteDepthStencil() {
 // What the batch did before to the memory that is now read or written. Once is enough, unless the pass itself goes on
 // writing what it reads.
 void InternalPass::WaitForEarlierUse(std::span<const PassSurface> surfaces) {
+    const bool readsOwnWrites = ReadsWhatIsWritten(surfaces);
     for (size_t i = 0; i < surfaces.size(); ++i) {
         const auto& [state, memory, resource, isWritten, offset] = surfaces[i];
-        if (!memory || (std::exchange(waitedFor_[i], memory) == memory && !description_.readsOwnWrites)) continue;
+        if (!memory || (std::exchange(waitedFor_[i], memory) == memory && !readsOwnWrites)) continue;
         const bool wasWritten = memory->lastWriteFence == device_.commands.batchFence;
         if (!isWritten && wasWritten) {
             EmitBarrier(device_, Barrier::FullCacheFlush);

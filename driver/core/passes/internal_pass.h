@@ -44,7 +44,6 @@ struct PassDescription {
     const SamplerRecord* sampler = nullptr;
     std::span<const uint32_t> constants = {};  // in whole registers
 
-    bool readsOwnWrites = false;                   // what one draw has written is a source of the next
     Barrier closing = Barrier::TextureInvalidate;  // for whoever uses the result
 };
 

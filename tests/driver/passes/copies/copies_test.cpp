@@ -1,7 +1,6 @@
 // Copies against a model: whatever moves between resources, each holds what plain arrays of elements would.
+#include "tests/random_seed.h"
 #include "tests/resource_contents.h"
-
-#include <random>
 
 namespace {
 
@@ -156,7 +155,7 @@ protected:
         for (Model& model : models) model.ExpectContents();
     }
 
-    const uint32_t seed_ = std::random_device()();
+    const uint32_t seed_ = RandomSeed();
     const testing::ScopedTrace trace_{__FILE__, __LINE__, testing::Message() << "seed " << seed_};
     std::mt19937 random_{seed_};
 };
