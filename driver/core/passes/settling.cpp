@@ -5,10 +5,9 @@
 namespace CORE {
 
 HRESULT SettleMemory(Device& device, Resource& resource) {
-    const HRESULT hr = PrepareResourceForUse(device, resource);
-    if (resource.auxRecord && (resource.aux.resolvePending || resource.aux.writtenSinceResolve))
-        ResolveControlSurface(device, resource);
-    return hr;
+    if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
+    const bool isBehind = resource.aux.resolvePending || resource.aux.writtenSinceResolve;
+    return resource.auxRecord && isBehind ? ResolveControlSurface(device, resource) : S_OK;
 }
 
 }  // namespace CORE

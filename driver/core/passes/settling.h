@@ -7,6 +7,7 @@
 
 namespace CORE {
 
+// A failure is reported already.
 HRESULT SettleMemory(Device& device, Resource& resource);
 
 }  // namespace CORE

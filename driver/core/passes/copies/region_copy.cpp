@@ -135,16 +135,14 @@ void DropPendingClear(const Device& device, Resource& resource) {
 }  // namespace
 
 void CopyRegion(Device& device, const CopySide& to, const CopySide& from, const CopyExtent& extent) {
-    SettleMemory(device, from.resource);
-    SettleMemory(device, to.resource);
-    Run(device, {to, from, extent});
+    if (Succeeded(SettleMemory(device, from.resource)) && Succeeded(SettleMemory(device, to.resource)))
+        Run(device, {to, from, extent});
 }
 
 void CopyResource(Device& device, Resource& to, Resource& from) {
     if (&to == &from) return;
     DropPendingClear(device, to);
-    SettleMemory(device, from);
-    SettleMemory(device, to);
+    if (Failed(SettleMemory(device, from)) || Failed(SettleMemory(device, to))) return;
     const uint32_t subresources = std::min(to.desc.SubresourceCount(), from.desc.SubresourceCount());
     for (uint32_t i = 0; i < subresources; ++i) {
         CopyExtent extent = ExtentOf(BoxOf(from.desc, i));

@@ -58,7 +58,7 @@ PassSurface SurfaceOfMip(Resource& resource, uint32_t mip, GpuAllocation& memory
     return surface;
 }
 
-void ResolveControlSurface(Device& device, Resource& resource) {
+HRESULT ResolveControlSurface(Device& device, Resource& resource) {
     const ScopedPredicationOff predicationOff(device);
     const ResourceDesc& desc = resource.desc;
     HRESULT hr = S_OK;
@@ -77,9 +77,10 @@ void ResolveControlSurface(Device& device, Resource& resource) {
         }
         pass.End();
     }
-    if (Failed(hr)) return;
+    if (Failed(hr)) return hr;
     resource.aux.resolvePending = resource.aux.writtenSinceResolve = false;
     resource.aux.resolved = true;
+    return S_OK;
 }
 
 }  // namespace CORE

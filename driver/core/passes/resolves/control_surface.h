@@ -12,7 +12,7 @@ PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip);
 // All slices of a mip with their control surface. Slices with memory of their own have a surface each.
 PassSurface SurfaceOfMip(Resource& resource, uint32_t mip, GpuAllocation& memory);
 
-// Lets the surface's own memory hold what its blocks stand for.
-void ResolveControlSurface(Device& device, Resource& resource);
+// Lets the surface's own memory hold what its blocks stand for. A failure is reported already.
+HRESULT ResolveControlSurface(Device& device, Resource& resource);
 
 }  // namespace CORE
