@@ -5,6 +5,7 @@
 
 namespace host::code {
 
+inline constexpr uint16_t kMediaState = 0x7000;
 inline constexpr uint16_t kDescriptorLoad = 0x7002;
 inline constexpr uint16_t kClearParams = 0x7804;
 inline constexpr uint16_t kDepthBuffer = 0x7805;

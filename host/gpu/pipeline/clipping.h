@@ -10,23 +10,20 @@ public:
     // `clips` and `culls`: masks of the eight distances that vertices carry.
     Clipper(const GpuContext& gpu, uint32_t clips, uint32_t culls);
 
-    // Draws nothing of a primitive when its vertices all lie outside.
-    // Lines and triangles may come back with other vertices, a triangle as a fan of several: visit(corners) gets each.
-    // A point is taken or left.
-    template <class Visit>
-    void Clip(std::span<const Slot* const> corners, uint32_t slots, const std::array<float, 4>& guardBand,
+    // Calls visit(corners) for what is left of a point, a line or a triangle: nothing, itself, or others of its kind with
+    // new corners. Vertices have `slots` slots.
+    template <size_t kCorners, class Visit>
+    void Clip(const std::array<const Slot*, kCorners>& corners, uint32_t slots, const std::array<float, 4>& guardBand,
               Visit&& visit) {
         guardBand_ = guardBand;
         if (Culls(corners)) return;
         if (IsInside(corners)) return visit(corners);
-        if (corners.size() == 1) return;
-        Cut(corners, slots);
-        for (size_t i = corners.size() == 2 ? 1 : 2; i < polygon_.size(); ++i) {
-            if (corners.size() == 2)
-                visit(std::array<const Slot*, 2>{polygon_[0].data(), polygon_[1].data()});
-            else
+        if constexpr (kCorners > 1) Cut(corners, slots);
+        if constexpr (kCorners == 2)
+            if (polygon_.size() == 2) visit(std::array<const Slot*, 2>{polygon_[0].data(), polygon_[1].data()});
+        if constexpr (kCorners == 3)
+            for (size_t i = 2; i < polygon_.size(); ++i)
                 visit(std::array<const Slot*, 3>{polygon_[0].data(), polygon_[i - 1].data(), polygon_[i].data()});
-        }
     }
 
 private:

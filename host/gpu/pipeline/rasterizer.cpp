@@ -7,8 +7,6 @@
 namespace host {
 namespace {
 
-constexpr int32_t kPixel = 256;  // positions are rounded to this part of one
-
 float Number(uint32_t bits) {
     return std::bit_cast<float>(bits);
 }
@@ -32,20 +30,6 @@ Plane WeightOf(const Point& from, const Point& to, const Point& high) {
     return {x, y, -(x * InPixels(from.x) + y * InPixels(from.y))};
 }
 
-// One side of a triangle. Not below 0: inside. A sample on the edge belongs to the triangle at whose top or left it
-// lies.
-struct Edge {
-    int64_t x, y, start;
-
-    template <class Point>
-    Edge(const Point& from, const Point& to)
-        : x(-(int64_t{to.y} - from.y)), y(int64_t{to.x} - from.x), start(-(x * from.x + y * from.y)) {
-        const bool isTop = to.y == from.y && to.x > from.x, isLeft = to.y < from.y;
-        if (!isTop && !isLeft) --start;
-    }
-    int64_t At(int32_t px, int32_t py) const { return start + x * px + y * py; }
-};
-
 }  // namespace
 
 Rasterizer::Rasterizer(GpuContext& gpu, PixelStage& pixels, const VertexOutput& output)
@@ -62,14 +46,15 @@ Rasterizer::Rasterizer(GpuContext& gpu, PixelStage& pixels, const VertexOutput& 
 
 void Rasterizer::Draw(const PrimitiveList& list) {
     for (uint32_t i = 0; i < list.Count(); ++i) {
-        const std::span<const Slot* const> corners(list.At(i), list.verticesEach);
         if (!Begin(list, i)) continue;
-        if (corners.size() == 1)
-            clipper_.Clip(corners, list.slots, viewport_->guardBand, [&](auto vertex) { DrawPoint(vertex[0]); });
-        else if (corners.size() == 2)
-            DrawLine(corners, list.slots);
+        const Slot* const* corners = list.At(i);
+        if (list.verticesEach == 1)
+            clipper_.Clip(std::array{corners[0]}, list.slots, viewport_->guardBand,
+                          [&](const auto& vertex) { DrawPoint(vertex[0]); });
+        else if (list.verticesEach == 2)
+            DrawLine({corners[0], corners[1]}, list.slots);
         else
-            DrawTriangle(corners, list.slots);
+            DrawTriangle({corners[0], corners[1], corners[2]}, list.slots);
     }
 }
 
@@ -143,8 +128,8 @@ void Rasterizer::DrawPoint(const Slot* vertex) {
 
 // --- lines -----------------------------------------------------------------------------------------------------------
 
-void Rasterizer::DrawLine(std::span<const Slot* const> ends, uint32_t slots) {
-    clipper_.Clip(ends, slots, viewport_->guardBand, [&](auto cut) {
+void Rasterizer::DrawLine(const std::array<const Slot*, 2>& ends, uint32_t slots) {
+    clipper_.Clip(ends, slots, viewport_->guardBand, [&](const auto& cut) {
         const Corner from = CornerOf(cut[0]), to = CornerOf(cut[1]);
         if (from.x == to.x && from.y == to.y) return;
         // Values change along the line and not across it.
@@ -214,7 +199,7 @@ void Rasterizer::DrawWideLine(const Corner& from, const Corner& to) {
 
 // --- triangles -------------------------------------------------------------------------------------------------------
 
-void Rasterizer::DrawTriangle(std::span<const Slot* const> corners, uint32_t slots) {
+void Rasterizer::DrawTriangle(const std::array<const Slot*, 3>& corners, uint32_t slots) {
     enum { kCullFront = 2, kCullBack = 3 };
     // The sign of the area that holds whatever is in front of the viewer: clip space points up.
     const auto at = [&](int corner, int axis) { return double{Number(corners[corner][kPositionSlot][axis])}; };
@@ -229,10 +214,10 @@ void Rasterizer::DrawTriangle(std::span<const Slot* const> corners, uint32_t slo
     const auto fill = static_cast<Fill>(facts_.isFront ? Bits(raster_[1], 6, 5) : Bits(raster_[1], 4, 3));
     if (fill == Fill::Wireframe) {
         facts_.depthOffset = DepthOffset({CornerOf(corners[0]), CornerOf(corners[1]), CornerOf(corners[2])}, fill);
-        for (size_t i = 0; i < 3; ++i) DrawLine(std::array{corners[i], corners[(i + 1) % 3]}, slots);
+        for (size_t i = 0; i < 3; ++i) DrawLine({corners[i], corners[(i + 1) % 3]}, slots);
         return;
     }
-    clipper_.Clip(corners, slots, viewport_->guardBand, [&](auto cut) {
+    clipper_.Clip(corners, slots, viewport_->guardBand, [&](const auto& cut) {
         const Corners shape = {CornerOf(cut[0]), CornerOf(cut[1]), CornerOf(cut[2])};
         const auto& [a, b, c] = shape;
         if (Area(a, b, c) == 0) return;
@@ -266,9 +251,9 @@ void Rasterizer::DrawRectangles(const PrimitiveList& list) {
 }
 
 void Rasterizer::FillTriangle(Corners corners) {
-    const int64_t area = Area(corners[0], corners[1], corners[2]);
-    if (area == 0) return;
-    if (area < 0) std::swap(corners[1], corners[2]);
+    const int64_t size = Area(corners[0], corners[1], corners[2]);
+    if (size == 0) return;
+    if (size < 0) std::swap(corners[1], corners[2]);
     const auto& [a, b, c] = corners;
     const std::array<Edge, 3> edges = {Edge(a, b), Edge(b, c), Edge(c, a)};
 
@@ -276,23 +261,42 @@ void Rasterizer::FillTriangle(Corners corners) {
     const auto [top, bottom] = std::minmax({a.y, b.y, c.y});
     const PixelRectangle box =
         PixelRectangle{left >> 8, top >> 8, (right >> 8) + 1, (bottom >> 8) + 1}.Cut(viewport_->area);
-    const uint32_t samples = pixels_.Samples();
-    for (int32_t y = box.top & ~1; y < box.bottom; y += 2) {
-        for (int32_t x = box.left & ~1; x < box.right; x += 2) {
+    constexpr int32_t kBlock = 8;
+    for (int32_t y = box.top & -kBlock; y < box.bottom; y += kBlock) {
+        for (int32_t x = box.left & -kBlock; x < box.right; x += kBlock) {
+            const PixelRectangle area = box.Cut({x, y, x + kBlock, y + kBlock});
+            if (std::ranges::any_of(edges, [&](const Edge& edge) { return edge.Highest(area) < 0; })) continue;
+            if (std::ranges::all_of(edges, [&](const Edge& edge) { return edge.Lowest(area) >= 0; }))
+                FillQuads(area, [&](int32_t, int32_t) { return (1u << pixels_.Samples()) - 1; });
+            else
+                FillQuads(area, [&](int32_t px, int32_t py) { return CoverageOf(edges, px, py); });
+        }
+    }
+}
+
+uint32_t Rasterizer::CoverageOf(const std::array<Edge, 3>& edges, int32_t x, int32_t y) const {
+    uint32_t coverage = 0;
+    for (uint32_t sample = 0; sample < pixels_.Samples(); ++sample) {
+        const auto [sampleX, sampleY] = pixels_.SampleAt(sample);
+        const int32_t atX = x * kPixel + sampleX, atY = y * kPixel + sampleY;
+        const bool isInside = (edges[0].At(atX, atY) | edges[1].At(atX, atY) | edges[2].At(atX, atY)) >= 0;
+        coverage |= uint32_t{isInside} << sample;
+    }
+    return coverage;
+}
+
+// Hands on the quads that lie in the area, at least in part.
+template <class Coverage>
+void Rasterizer::FillQuads(const PixelRectangle& area, Coverage coverageOf) {
+    for (int32_t y = area.top & ~1; y < area.bottom; y += 2) {
+        for (int32_t x = area.left & ~1; x < area.right; x += 2) {
             std::array<uint32_t, 4> coverage{};
-            uint32_t any = 0;
             for (int i = 0; i < 4; ++i) {
                 const int32_t px = x + i % 2, py = y + i / 2;
-                if (px < box.left || px >= box.right || py < box.top || py >= box.bottom) continue;
-                for (uint32_t sample = 0; sample < samples; ++sample) {
-                    const auto [sx, sy] = pixels_.SampleAt(sample);
-                    const int32_t atX = px * kPixel + sx, atY = py * kPixel + sy;
-                    const bool isInside = (edges[0].At(atX, atY) | edges[1].At(atX, atY) | edges[2].At(atX, atY)) >= 0;
-                    coverage[i] |= uint32_t{isInside} << sample;
-                }
-                any |= coverage[i];
+                const bool isIn = px >= area.left && px < area.right && py >= area.top && py < area.bottom;
+                coverage[i] = isIn ? coverageOf(px, py) : 0;
             }
-            if (any) pixels_.Add(x, y, coverage);
+            if (coverage[0] | coverage[1] | coverage[2] | coverage[3]) pixels_.Add(x, y, coverage);
         }
     }
 }

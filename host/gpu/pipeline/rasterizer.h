@@ -8,6 +8,30 @@
 
 namespace host {
 
+inline constexpr int32_t kPixel = 256;  // positions are rounded to this part of one
+
+// One side of a triangle. Not below 0: inside. A sample on the edge belongs to the triangle at whose top or left it
+// lies.
+struct Edge {
+    int64_t x, y, start;
+
+    template <class Point>
+    Edge(const Point& from, const Point& to)
+        : x(-(int64_t{to.y} - from.y)), y(int64_t{to.x} - from.x), start(-(x * from.x + y * from.y)) {
+        const bool isTop = to.y == from.y && to.x > from.x, isLeft = to.y < from.y;
+        if (!isTop && !isLeft) --start;
+    }
+    int64_t At(int32_t px, int32_t py) const { return start + x * px + y * py; }
+
+    // Of all places in a rectangle of pixels.
+    int64_t Highest(const PixelRectangle& area) const {
+        return At((x > 0 ? area.right : area.left) * kPixel, (y > 0 ? area.bottom : area.top) * kPixel);
+    }
+    int64_t Lowest(const PixelRectangle& area) const {
+        return At((x > 0 ? area.left : area.right) * kPixel, (y > 0 ? area.top : area.bottom) * kPixel);
+    }
+};
+
 class Rasterizer {
 public:
     Rasterizer(GpuContext& gpu, PixelStage& pixels, const VertexOutput& output);
@@ -32,12 +56,15 @@ private:
     float DepthOffset(const Corners& corners, Fill fill) const;
 
     void DrawPoint(const Slot* vertex);
-    void DrawLine(std::span<const Slot* const> ends, uint32_t slots);
+    void DrawLine(const std::array<const Slot*, 2>& ends, uint32_t slots);
     void DrawThinLine(const Corner& from, const Corner& to);
     void DrawWideLine(const Corner& from, const Corner& to);
-    void DrawTriangle(std::span<const Slot* const> corners, uint32_t slots);
+    void DrawTriangle(const std::array<const Slot*, 3>& corners, uint32_t slots);
     // The pixels of a part of the primitive that has begun.
     void FillTriangle(Corners corners);
+    uint32_t CoverageOf(const std::array<Edge, 3>& edges, int32_t x, int32_t y) const;
+    template <class Coverage>
+    void FillQuads(const PixelRectangle& area, Coverage coverageOf);
 
     GpuContext& gpu_;
     PixelStage& pixels_;

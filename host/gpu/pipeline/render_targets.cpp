@@ -105,9 +105,8 @@ uint32_t Combine(uint32_t operation, uint32_t source, uint32_t before) {
 Texel BitsOf(const SurfaceFormat& format, uint32_t components) {
     Texel bits{};
     uint32_t at = 0;
-    for (const auto [name, count] : format.channels) {
-        const size_t component = std::string_view("RGBA").find(name);
-        if (count && component != std::string_view::npos && components >> component & 1)
+    for (const auto [component, count] : format.channels) {
+        if (component != Channel::kNone && components >> component & 1)
             bits[at / 32] |= ~0u >> (32 - count) << at % 32;
         at += count;
     }

@@ -14,7 +14,10 @@ using enum Encoding;
 
 constexpr std::array<Channel, 4> Channels(std::string_view names, std::array<uint8_t, 4> bits) {
     std::array<Channel, 4> channels{};
-    for (size_t i = 0; i < names.size(); ++i) channels[i] = {names[i], bits[i]};
+    for (size_t i = 0; i < names.size(); ++i) {
+        const size_t component = std::string_view("RGBA").find(names[i]);
+        channels[i] = {static_cast<uint8_t>(std::min<size_t>(component, Channel::kNone)), bits[i]};
+    }
     return channels;
 }
 
@@ -71,12 +74,14 @@ constexpr SurfaceFormat kFormats[] = {
 
 static_assert(std::ranges::is_sorted(kFormats, {}, &SurfaceFormat::code));
 
+constexpr uint32_t kAlpha = 3;
+
 // Not a number becomes 0.
 double Clamp(float value, double lowest, double highest) {
     return std::isnan(value) ? 0 : std::clamp<double>(value, lowest, highest);
 }
 
-uint32_t EncodeComponent(Encoding encoding, char channel, uint32_t bits, uint32_t value) {
+uint32_t EncodeComponent(Encoding encoding, uint32_t component, uint32_t bits, uint32_t value) {
     const auto number = std::bit_cast<float>(value);
     const auto integer = static_cast<int32_t>(value);
     const uint32_t mask = ~0u >> (32 - bits);
@@ -85,7 +90,7 @@ uint32_t EncodeComponent(Encoding encoding, char channel, uint32_t bits, uint32_
         case Float:
             return bits == 32 ? value : ToSmallFloat(number, bits);
         case Srgb:
-            if (channel != 'A') return static_cast<uint32_t>(ToSrgb(Clamp(number, 0, 1)) * mask + 0.5);
+            if (component != kAlpha) return static_cast<uint32_t>(ToSrgb(Clamp(number, 0, 1)) * mask + 0.5);
             [[fallthrough]];
         case Unorm:
             return static_cast<uint32_t>(Clamp(number, 0, 1) * mask + 0.5);
@@ -116,7 +121,18 @@ uint32_t EncodeSharedExponent(const Color& color) {
 
 // --- decoding --------------------------------------------------------------------------------------------------------
 
-uint32_t DecodeComponent(Encoding encoding, char channel, uint32_t bits, uint32_t value) {
+// What bytes stand for: most texels are made of them.
+template <class Function>
+std::array<uint32_t, 256> TableOf(Function function) {
+    std::array<uint32_t, 256> table;
+    for (size_t i = 0; i < table.size(); ++i)
+        table[i] = std::bit_cast<uint32_t>(static_cast<float>(function(static_cast<double>(i) / 255)));
+    return table;
+}
+const std::array<uint32_t, 256> kUnormBytes = TableOf([](double value) { return value; });
+const std::array<uint32_t, 256> kSrgbBytes = TableOf(FromSrgb);
+
+uint32_t DecodeComponent(Encoding encoding, uint32_t component, uint32_t bits, uint32_t value) {
     const auto number = [](double decoded) { return std::bit_cast<uint32_t>(static_cast<float>(decoded)); };
     const uint32_t mask = ~0u >> (32 - bits);
     const int32_t integer = static_cast<int32_t>(value << (32 - bits)) >> (32 - bits);
@@ -124,10 +140,10 @@ uint32_t DecodeComponent(Encoding encoding, char channel, uint32_t bits, uint32_
         case Float:
             return bits == 32 ? value : std::bit_cast<uint32_t>(FromSmallFloat(value, bits));
         case Srgb:
-            if (channel != 'A') return number(FromSrgb(static_cast<double>(value) / mask));
+            if (component != kAlpha) return bits == 8 ? kSrgbBytes[value] : number(FromSrgb(static_cast<double>(value) / mask));
             [[fallthrough]];
         case Unorm:
-            return number(static_cast<double>(value) / mask);
+            return bits == 8 ? kUnormBytes[value] : number(static_cast<double>(value) / mask);
         case Snorm:
             return number(std::max(static_cast<double>(integer) / (mask >> 1), -1.0));
         case Sint:
@@ -157,10 +173,9 @@ Texel EncodeTexel(const SurfaceFormat& format, const Color& color) {
     if (format.encoding == SharedExponent) return {EncodeSharedExponent(color)};
     Texel texel{};
     uint32_t at = 0;
-    for (const auto [name, bits] : format.channels) {
-        const size_t component = std::string_view("RGBA").find(name);
-        if (bits && component != std::string_view::npos)
-            texel[at / 32] |= EncodeComponent(format.encoding, name, bits, color[component]) << at % 32;
+    for (const auto [component, bits] : format.channels) {
+        if (component != Channel::kNone)
+            texel[at / 32] |= EncodeComponent(format.encoding, component, bits, color[component]) << at % 32;
         at += bits;
     }
     return texel;
@@ -171,11 +186,10 @@ Color DecodeTexel(const SurfaceFormat& format, const Texel& texel) {
     const bool isInteger = format.encoding == Uint || format.encoding == Sint;
     Color color = {0, 0, 0, isInteger ? 1 : std::bit_cast<uint32_t>(1.0f)};
     uint32_t at = 0;
-    for (const auto [name, bits] : format.channels) {
-        const size_t component = std::string_view("RGBA").find(name);
-        if (bits && component != std::string_view::npos)
+    for (const auto [component, bits] : format.channels) {
+        if (component != Channel::kNone)
             color[component] =
-                DecodeComponent(format.encoding, name, bits, texel[at / 32] >> at % 32 & ~0u >> (32 - bits));
+                DecodeComponent(format.encoding, component, bits, texel[at / 32] >> at % 32 & ~0u >> (32 - bits));
         at += bits;
     }
     return color;

@@ -10,7 +10,9 @@ namespace host {
 enum class Encoding : uint8_t { Float, Unorm, Srgb, Snorm, Uint, Sint, SharedExponent, Block };
 
 struct Channel {
-    char name = 'X';  // R, G, B, A, or X for bits that hold nothing
+    static constexpr uint8_t kNone = 4;
+
+    uint8_t component = kNone;  // 0 red to 3 alpha, or bits that hold nothing
     uint8_t bits = 0;
 };
 

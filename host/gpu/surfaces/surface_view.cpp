@@ -29,6 +29,8 @@ SurfaceView::SurfaceView(GpuContext& gpu, uint64_t stateAddress, Use use)
         selectsChannels_ |= channels_[i] != 4 + i;
     }
     images_.resize(size_t{levels_} * slices_);
+    sizes_.resize(levels_);
+    for (uint32_t level = 0; level < levels_; ++level) sizes_[level] = ComputeSize(level);
 }
 
 uint32_t SurfaceView::SlicesAt(uint32_t level) const {
@@ -36,8 +38,7 @@ uint32_t SurfaceView::SlicesAt(uint32_t level) const {
     return shrinks ? std::max(slices_ >> (firstLevel_ + level), 1u) : slices_;
 }
 
-SurfaceView::Size SurfaceView::SizeOf(uint32_t level) const {
-    if (IsNull()) return {};
+SurfaceView::Size SurfaceView::ComputeSize(uint32_t level) const {
     const SurfaceShape& shape = surface_.shape;
     const uint32_t mip = firstLevel_ + level;
     const uint32_t depth = surface_.type == SurfaceType::Texture3D ? SlicesAt(level) : 1;
@@ -59,7 +60,7 @@ SurfaceImage& SurfaceView::ImageAt(const Place& place) {
 
 bool SurfaceView::Has(const Place& place) const {
     if (IsNull() || place.level >= levels_ || place.sample >= Samples()) return false;
-    const Size size = SizeOf(place.level);
+    const Size& size = SizeOf(place.level);
     return static_cast<uint32_t>(place.x) < size.width && static_cast<uint32_t>(place.y) < size.height &&
            static_cast<uint32_t>(place.z) < SlicesAt(place.level);
 }

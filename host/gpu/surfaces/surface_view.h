@@ -25,7 +25,8 @@ public:
 
     bool IsNull() const { return surface_.type == SurfaceType::Null; }
     const Surface& Described() const { return surface_; }
-    Size SizeOf(uint32_t level) const;
+    // Of one of its levels; a null surface has one of size 0.
+    const Size& SizeOf(uint32_t level) const { return sizes_[level]; }
     uint32_t Levels() const { return levels_; }
     uint32_t Slices() const { return IsNull() ? 0 : slices_; }  // of an array; cube faces count
     uint32_t Samples() const { return surface_.shape.sampleCount; }
@@ -57,6 +58,7 @@ public:
 private:
     SurfaceImage& ImageAt(const Place& place);
     uint32_t SlicesAt(uint32_t level) const;
+    Size ComputeSize(uint32_t level) const;
 
     GpuContext* gpu_ = nullptr;
     Use use_ = Use::Sampled;
@@ -69,6 +71,7 @@ private:
     uint64_t counter_ = 0;
     std::array<uint8_t, 4> channels_{};  // where the components come from
     bool selectsChannels_ = false;
+    std::vector<Size> sizes_ = {Size{}};  // by level
     std::vector<std::unique_ptr<SurfaceImage>> images_;  // by level and slice
 
     struct Block {
