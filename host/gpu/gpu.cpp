@@ -72,7 +72,7 @@ Gpu::Gpu(Family family, GpuMemory& memory) : context_(std::make_unique<GpuContex
 Gpu::~Gpu() = default;
 
 std::optional<BatchFault> Gpu::Run(uint64_t address, uint32_t length) {
-    context_->renderCache.Flush();  // the kernel driver flushes between batches
+    context_->renderCache = {};  // the kernel driver flushes between batches
     try {
         RunBatch(*context_, address, length, false);
     } catch (BatchFault& fault) {

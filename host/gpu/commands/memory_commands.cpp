@@ -97,8 +97,11 @@ void EvaluatePredicate(GpuContext& gpu, CommandDwords command) {
 void ControlPipe(GpuContext& gpu, CommandDwords command) {
     const uint32_t flags = command[1];
     const uint32_t write = Bits(flags, 15, 14);
-    constexpr uint32_t kRenderTargetFlush = 0x1000, kDepthCacheFlush = 0x1;
-    if (flags & (kRenderTargetFlush | kDepthCacheFlush)) gpu.renderCache.Flush();
+    constexpr uint32_t kRenderTargetFlush = 0x1000, kDepthCacheFlush = 0x1, kDataFlush = 0x20,
+                       kTextureInvalidate = 0x400;
+    if (flags & (kRenderTargetFlush | kDepthCacheFlush)) gpu.renderCache.Flush(RenderCache::Writer::Target);
+    if (flags & kDataFlush) gpu.renderCache.Flush(RenderCache::Writer::Kernel);
+    if (flags & kTextureInvalidate) gpu.renderCache.Invalidate();
     if (write == kWriteNothing) {
         // The address type of no write: Kin11 gives the bit another meaning.
         const bool needsMark = Bits(flags, 20, 20) || Bits(flags, 2, 2), marked = Bits(flags, 24, 24);

@@ -22,8 +22,11 @@ using isa::Type;
 std::span<std::byte> Reached(StageResources& resources, const SurfaceStep& step, uint32_t lane) {
     const isa::Surface& surface = step.instruction.surface;
     uint64_t at = (*step.from[0][0])[lane];
-    std::span<std::byte> bytes =
-        surface.access == Access::Shared ? step.shared : resources.SurfaceAt(step.entry[lane]).Bytes();
+    const auto ofSurface = [&] {
+        const SurfaceView& view = resources.SurfaceAt(step.entry[lane]);
+        return step.instruction.op == Op::Load ? view.Bytes() : view.BytesToWrite();
+    };
+    std::span<std::byte> bytes = surface.access == Access::Shared ? step.shared : ofSurface();
     if (surface.access == Access::Structured) {
         const uint32_t inside = (*step.from[1][0])[lane];
         if (inside >= surface.stride) return {};

@@ -10,8 +10,8 @@ public:
     // `clips` and `culls`: masks of the eight distances that vertices carry.
     Clipper(const GpuContext& gpu, uint32_t clips, uint32_t culls);
 
-    // Calls visit(corners) for what is left of a point, a line or a triangle: nothing, itself, or others of its kind with
-    // new corners. Vertices have `slots` slots.
+    // Calls visit(corners) for what is left of a point, a line or a triangle: nothing, itself, or others of its kind
+    // with new corners. Vertices have `slots` slots.
     template <size_t kCorners, class Visit>
     void Clip(const std::array<const Slot*, kCorners>& corners, uint32_t slots, const std::array<float, 4>& guardBand,
               Visit&& visit) {

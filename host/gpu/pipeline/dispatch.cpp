@@ -80,8 +80,8 @@ void RunApplicationKernel(GpuContext& gpu, uint64_t address, const Descriptor& d
     const uint32_t sharedCode = Bits(descriptor[6], 20, 16);
     const uint32_t sharedBytes = sharedCode ? 1024u << (sharedCode - 1) : 0;
     if (kernel.header.sharedBytes > sharedBytes)
-        throw Refusal{"the kernel shares " + std::to_string(kernel.header.sharedBytes) + " bytes, its descriptor gives " +
-                      std::to_string(sharedBytes)};
+        throw Refusal{"the kernel shares " + std::to_string(kernel.header.sharedBytes) +
+                      " bytes, its descriptor gives " + std::to_string(sharedBytes)};
 
     GroupRunner runner(kernel, resources, lanes, sharedBytes);
     for (uint32_t z = 0; z < groups.z; ++z)

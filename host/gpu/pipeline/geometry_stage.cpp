@@ -23,9 +23,10 @@ uint32_t GeometryStage::Topology() const {
 }
 
 std::array<GeometryStage::Stream, kStreams> GeometryStage::Run(const PrimitiveList& primitives) {
-    if (kernel_.header.inputVertices != primitives.verticesEach)
-        throw Refusal{"the geometry kernel takes primitives of " + std::to_string(kernel_.header.inputVertices) +
-                      " vertices, not of " + std::to_string(primitives.verticesEach)};
+    const uint32_t expected = Bits(command_[3], 5, 0);
+    if (expected != primitives.verticesEach)
+        throw Refusal{"the geometry kernel takes primitives of " + std::to_string(expected) + " vertices, not of " +
+                      std::to_string(primitives.verticesEach)};
     const uint32_t runs = primitives.Count() * instances_;
     for (uint32_t first = 0; first < runs; first += kLanes) RunLanes(primitives, first, std::min(runs - first, kLanes));
 

@@ -106,8 +106,7 @@ Texel BitsOf(const SurfaceFormat& format, uint32_t components) {
     Texel bits{};
     uint32_t at = 0;
     for (const auto [component, count] : format.channels) {
-        if (component != Channel::kNone && components >> component & 1)
-            bits[at / 32] |= ~0u >> (32 - count) << at % 32;
+        if (component != Channel::kNone && components >> component & 1) bits[at / 32] |= ~0u >> (32 - count) << at % 32;
         at += count;
     }
     return bits;

@@ -1,4 +1,5 @@
-// What has been drawn and not yet flushed: the sampler would read what lay there before.
+// What has been written and can't be read yet. Writes wait in a cache until it is flushed; the sampler goes on showing
+// what lay there before until its own cache is invalidated as well.
 #pragma once
 
 #include <algorithm>
@@ -13,18 +14,33 @@ public:
         uint64_t begin, end;
         friend bool operator==(const Bytes&, const Bytes&) = default;
     };
+    // Targets with depth and stencil, and what kernels store, are flushed apart.
+    enum class Writer : uint8_t { Target, Kernel };
+    enum class State : uint8_t { Readable, Unflushed, Stale };
 
-    void Note(Bytes drawn) {
-        if (drawn_.empty() || drawn_.back() != drawn) drawn_.push_back(drawn);
+    void Note(Writer writer, Bytes written) {
+        std::vector<Bytes>& unflushed = unflushed_[static_cast<size_t>(writer)];
+        if (unflushed.empty() || unflushed.back() != written) unflushed.push_back(written);
     }
-    bool Holds(Bytes bytes) const {
-        return std::ranges::any_of(
-            drawn_, [&](const Bytes& drawn) { return drawn.begin < bytes.end && bytes.begin < drawn.end; });
+    State Of(Bytes bytes) const {
+        const auto holds = [&](const std::vector<Bytes>& all) {
+            return std::ranges::any_of(
+                all, [&](const Bytes& one) { return one.begin < bytes.end && bytes.begin < one.end; });
+        };
+        return holds(unflushed_[0]) || holds(unflushed_[1]) ? State::Unflushed
+               : holds(stale_)                              ? State::Stale
+                                                            : State::Readable;
     }
-    void Flush() { drawn_.clear(); }
+    void Flush(Writer writer) {
+        std::vector<Bytes>& unflushed = unflushed_[static_cast<size_t>(writer)];
+        stale_.insert(stale_.end(), unflushed.begin(), unflushed.end());
+        unflushed.clear();
+    }
+    void Invalidate() { stale_.clear(); }
 
 private:
-    std::vector<Bytes> drawn_;
+    std::vector<Bytes> unflushed_[2];
+    std::vector<Bytes> stale_;
 };
 
 }  // namespace host

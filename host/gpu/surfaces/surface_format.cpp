@@ -140,7 +140,8 @@ uint32_t DecodeComponent(Encoding encoding, uint32_t component, uint32_t bits, u
         case Float:
             return bits == 32 ? value : std::bit_cast<uint32_t>(FromSmallFloat(value, bits));
         case Srgb:
-            if (component != kAlpha) return bits == 8 ? kSrgbBytes[value] : number(FromSrgb(static_cast<double>(value) / mask));
+            if (component != kAlpha)
+                return bits == 8 ? kSrgbBytes[value] : number(FromSrgb(static_cast<double>(value) / mask));
             [[fallthrough]];
         case Unorm:
             return bits == 8 ? kUnormBytes[value] : number(static_cast<double>(value) / mask);

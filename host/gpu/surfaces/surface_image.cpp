@@ -11,6 +11,18 @@ constexpr std::byte Scrambled(std::byte byte) {
 
 }  // namespace
 
+void CheckReadable(const GpuContext& gpu, const RenderCache::Bytes& bytes) {
+    switch (gpu.renderCache.Of(bytes)) {
+        case RenderCache::State::Unflushed:
+            throw Refusal{"samples what was drawn since the last flush, at " + Hex(bytes.begin)};
+        case RenderCache::State::Stale:
+            throw Refusal{"samples what was drawn before the last invalidation of the texture cache, at " +
+                          Hex(bytes.begin)};
+        default:
+            return;
+    }
+}
+
 SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip, uint32_t slice, Use use)
     : surface_(surface),
       placed_(Place(surface.shape, mip, slice)),
@@ -23,10 +35,10 @@ SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip
     const uint64_t firstByte = surface.address + placed_.firstRow * shape.rowPitch;
     const uint64_t rows = uint64_t{lastSample} * shape.sliceRows + extent_.bottom;
     const RenderCache::Bytes bytes = {firstByte, firstByte + rows * shape.rowPitch};
-    if (use == Use::Drawn)
-        gpu.renderCache.Note(bytes);
-    else if (use == Use::Sampled && gpu.renderCache.Holds(bytes))
-        throw Refusal{"samples what was drawn since the last flush, at " + Hex(firstByte)};
+    if (use == Use::Drawn || use == Use::Stored)
+        gpu.renderCache.Note(use == Use::Drawn ? RenderCache::Writer::Target : RenderCache::Writer::Kernel, bytes);
+    else if (use == Use::Sampled)
+        CheckReadable(gpu, bytes);
 
     if (!surface.control.address) return;
     const SurfaceShape control =

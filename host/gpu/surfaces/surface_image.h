@@ -17,12 +17,16 @@ enum class BlockState : uint8_t {
     Compressed = 2,  // the texels, scrambled
 };
 
+// Refuses memory that was written and would be read as it was before.
+void CheckReadable(const GpuContext& gpu, const RenderCache::Bytes& bytes);
+
 // One slice of a mip. Elements of compressed formats count as texels.
 class SurfaceImage {
 public:
     enum class Use : uint8_t {
         Drawn,
-        Sampled,  // refused where something was drawn since the last flush
+        Stored,   // by a kernel
+        Sampled,  // refused where something was written and is not readable yet
         Tested,   // depth and stencil that are only compared
     };
 

@@ -22,6 +22,7 @@ SurfaceView::SurfaceView(GpuContext& gpu, uint64_t stateAddress, Use use)
         firstSlice_ = isVolume ? 0 : surface_.firstSlice;
         slices_ = (Bits(state[3], 31, 21) + 1) * (surface_.type == SurfaceType::Cube ? kCubeFaces : 1);
     }
+    if (isBuffer && use == Use::Sampled) CheckReadable(gpu, AllBytes());
     minimumLod_ = static_cast<float>(Bits(state[7], 11, 0)) / 256;
     counter_ = isBuffer ? AddressIn(state, 10) : 0;
     for (int i = 0; i < 4; ++i) {
@@ -53,7 +54,7 @@ SurfaceImage& SurfaceView::ImageAt(const Place& place) {
     if (!image) {
         image = std::make_unique<SurfaceImage>(
             *gpu_, surface_, firstLevel_ + place.level, firstSlice_ + static_cast<uint32_t>(place.z),
-            use_ == Use::Sampled ? SurfaceImage::Use::Sampled : SurfaceImage::Use::Drawn);
+            use_ == Use::Sampled ? SurfaceImage::Use::Sampled : SurfaceImage::Use::Stored);
     }
     return *image;
 }
@@ -94,6 +95,15 @@ void SurfaceView::Write(const Place& place, const Color& color) {
 
 void SurfaceView::WriteTexel(const Place& place, const Texel& texel) {
     ImageAt(place).Write(place.x, place.y, place.sample, texel);
+}
+
+RenderCache::Bytes SurfaceView::AllBytes() const {
+    return {surface_.address, surface_.address + surface_.shape.rowPitch};
+}
+
+std::span<std::byte> SurfaceView::BytesToWrite() const {
+    if (surface_.type == SurfaceType::Buffer) gpu_->renderCache.Note(RenderCache::Writer::Kernel, AllBytes());
+    return Bytes();
 }
 
 std::span<std::byte> SurfaceView::Bytes() const {

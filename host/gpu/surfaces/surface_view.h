@@ -50,6 +50,7 @@ public:
 
     // A buffer's memory; empty for textures.
     std::span<std::byte> Bytes() const;
+    std::span<std::byte> BytesToWrite() const;
     // 16 bytes of it; what lies behind the end is 0.
     Color ConstantAt(uint32_t vector) const;
     // The counter beside a buffer that is appended to; refused when there is none.
@@ -59,6 +60,7 @@ private:
     SurfaceImage& ImageAt(const Place& place);
     uint32_t SlicesAt(uint32_t level) const;
     Size ComputeSize(uint32_t level) const;
+    RenderCache::Bytes AllBytes() const;
 
     GpuContext* gpu_ = nullptr;
     Use use_ = Use::Sampled;
@@ -71,7 +73,7 @@ private:
     uint64_t counter_ = 0;
     std::array<uint8_t, 4> channels_{};  // where the components come from
     bool selectsChannels_ = false;
-    std::vector<Size> sizes_ = {Size{}};  // by level
+    std::vector<Size> sizes_ = {Size{}};                 // by level
     std::vector<std::unique_ptr<SurfaceImage>> images_;  // by level and slice
 
     struct Block {

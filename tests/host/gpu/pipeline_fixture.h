@@ -57,7 +57,7 @@ class PipelineTest : public GpuTest {
 protected:
     static constexpr uint64_t kSurfaces = 0x4'1000'0000, kDynamic = 0x4'2000'0000, kCode = 0x4'3000'0000;
     static constexpr uint64_t kVertices = 0x4'4000'0000, kTarget = 0x4'5000'0000, kMore = 0x4'6000'0000;
-    enum StageNumber { kPixel, kVertex, kGeometry, kHull, kDomain };
+    enum StageNumber { kPixel, kVertex, kGeometry, kHull, kDomain, kCompute };
 
     PipelineTest() {
         for (const uint64_t address : {kSurfaces, kDynamic, kCode, kVertices, kTarget, kMore})
@@ -106,7 +106,7 @@ protected:
         state += {0x78110008,
                   Place(program),
                   0,
-                  0,
+                  program.expectedVertices,
                   0,
                   0,
                   kTopologies[program.topology] << 17 | program.input.readOffset << 4,
@@ -124,6 +124,48 @@ protected:
                       static_cast<uint32_t>(hull.topology) << 8 | static_cast<uint32_t>(hull.domain) << 4 | 1,
                   F(63), F(64)};
         state += {0x781D0009, Place(domain), 0, 0, 0, 0, 0, 0x401, OutputWord(domain.output), 0, 0};
+    }
+
+    // All groups along x.
+    void Dispatch(const char* text, uint32_t groups) {
+        const auto& program = Compile<CompiledComputeProgram>(compiler_.compileCompute, text);
+        constexpr uint32_t kConstants = 0x800, kDescriptor = 0x900;
+        const auto* data = reinterpret_cast<const uint32_t*>(program.threadData.data());
+        memory.Put(kDynamic + kConstants, Dwords(data, data + program.threadData.size() / 4));
+        const uint32_t shared = program.sharedBytes ? std::countr_zero(program.sharedBytes / 1024) + 1 : 0;
+        memory.Put(kDynamic + kDescriptor, {Place(program), 0, 0, kSamplers, TableOf(kCompute), 2 << 16,
+                                            shared << 16 | program.threadsInGroup, 2});
+        const uint32_t rest = program.lanesInGroup % (8u << program.width);
+        ExpectRuns(gpu, state + Dwords{0x69041312,
+                                       0x70000007,
+                                       0,
+                                       0,
+                                       0x100,
+                                       0,
+                                       0x1DF,
+                                       0,
+                                       0,
+                                       0,
+                                       0x70020002,
+                                       0,
+                                       32,
+                                       kDescriptor,
+                                       0x7105000D,
+                                       0,
+                                       static_cast<uint32_t>(program.threadData.size()),
+                                       kConstants,
+                                       program.width << 30 | (program.threadsInGroup - 1) << 8,
+                                       0,
+                                       0,
+                                       groups,
+                                       0,
+                                       0,
+                                       1,
+                                       0,
+                                       1,
+                                       ~0u,
+                                       rest ? (1u << rest) - 1 : ~0u,
+                                       0x69041310});
     }
 
     // --- data ------------------------------------------------------------------------------------------------------

@@ -293,5 +293,217 @@ TEST_F(OutputTest, SamplersFilterAndAddress) {
     }
 }
 
+// --- the other stages ------------------------------------------------------------------------------------------------
+
+// Each point becomes a quarter of the target, once for each instance of the kernel.
+TEST_F(PipelineTest, GeometryKernelsMakePrimitives) {
+    SetVertexShader(kPassNumber);
+    state += {0x78090001, 0x02000000, 0x22220000, 0x784A0000, 0x8000};
+    SetGeometryShader(R"(
+        gs_5_0
+        dcl_input v[1][1].x
+        dcl_inputprimitive point
+        dcl_gsinstances 2
+        dcl_input vGSInstanceID
+        dcl_outputtopology trianglestrip
+        dcl_output_siv o0.xyzw, position
+        dcl_output o1.xyzw
+        dcl_maxout 4
+        utof r0.x, v[0][1].x
+        utof r0.y, vGSInstanceID.x
+        add r0.xy, r0.xyxx, l(-1.0, -1.0, 0, 0)
+        mov r1, l(0, 0, 0.5, 1.0)
+        mov r2, l(1.0, 0, 0, 1.0)
+        mov r3.x, l(0)
+        loop
+            ige r3.y, r3.x, l(4)
+            breakc_nz r3.y
+            and r3.z, r3.x, l(1)
+            ushr r3.w, r3.x, l(1)
+            utof r1.xy, r3.zwzz
+            add r1.xy, r1.xyxx, r0.xyxx
+            mov o0, r1
+            mov o1, r2
+            emit
+            iadd r3.x, r3.x, l(1)
+        endloop
+        ret
+    )");
+    SetPixelShader(kShowColor);
+    BindTarget({});
+    memory.Put(kDynamic + kBlend, {0x40000000, 1u << 31 | 1 << 26 | 1 << 21 | 1 << 13 | 1 << 8, 0});
+    state += {0x78500003, 0x00810301, 0, 0, 0};
+    Draw(1, 2);
+    for (uint32_t i = 0; i < 256; ++i) ASSERT_EQ(memory.Get(kTarget + i * 4), 0xFF0000FFu) << i;
+    EXPECT_EQ(gpu.Register(0x2328), 4u);
+    EXPECT_EQ(gpu.Register(0x2330), 8u);
+}
+
+TEST_F(PipelineTest, PatchesAreTessellated) {
+    SetVertexShader(kPassColor);
+    SetTessellation(R"(
+        hs_5_0
+        hs_decls
+        dcl_input_control_point_count 3
+        dcl_output_control_point_count 3
+        dcl_tessellator_domain domain_tri
+        dcl_tessellator_partitioning partitioning_fractional_odd
+        dcl_tessellator_output_primitive output_triangle_cw
+        dcl_hs_max_tessfactor l(16.0)
+        hs_control_point_phase
+        dcl_input v[3][0].xyzw
+        dcl_input vOutputControlPointID
+        dcl_output o0.xyzw
+        mov r0.x, vOutputControlPointID
+        mov o0, v[r0.x + 0][0]
+        ret
+        hs_fork_phase
+        dcl_hs_fork_phase_instance_count 3
+        dcl_input vForkInstanceID
+        dcl_output_siv o0.x, finalTriUeq0EdgeTessFactor
+        dcl_output_siv o1.x, finalTriVeq0EdgeTessFactor
+        dcl_output_siv o2.x, finalTriWeq0EdgeTessFactor
+        dcl_indexrange o0.x, 3
+        mov r0.x, vForkInstanceID.x
+        utof r0.y, r0.x
+        mad r0.y, r0.y, l(2.0), l(1.5)
+        mov o[r0.x + 0].x, r0.y
+        ret
+        hs_fork_phase
+        dcl_output_siv o3.x, finalTriInsideTessFactor
+        mov o3.x, l(4.2)
+        ret
+    )",
+                    R"(
+        ds_5_0
+        dcl_input_control_point_count 3
+        dcl_tessellator_domain domain_tri
+        dcl_input vDomain.xyz
+        dcl_input vcp[3][0].xyzw
+        dcl_output_siv o0.xyzw, position
+        dcl_output o1.xyzw
+        mul r0, vDomain.x, vcp[0][0]
+        mad r0, vDomain.y, vcp[1][0], r0
+        mad r0, vDomain.z, vcp[2][0], r0
+        mov o0, r0
+        mov o1, l(1.0, 0, 0, 1.0)
+        ret
+    )");
+    SetPixelShader(kShowColor);
+    BindTarget({});
+    memory.Put(kDynamic + kBlend, {0x40000000, 1u << 31 | 1 << 26 | 1 << 21 | 1 << 13 | 1 << 8, 0});
+    const std::array<float, 4> none{};
+    // Clockwise patches, so that culling counter-clockwise triangles leaves all of them.
+    SetVertices(Vertex(-1, 1, 0, 1, none) + Vertex(3, 1, 0, 1, none) + Vertex(-1, -3, 0, 1, none), 2);
+    state += {0x78500003, 0x00830300, 0, 0, 0};
+    Draw(0x22, 3);
+    for (uint32_t i = 0; i < 256; ++i) ASSERT_EQ(memory.Get(kTarget + i * 4), 0xFF0000FFu) << i;
+    EXPECT_EQ(gpu.Register(0x2300), 1u);
+    EXPECT_GT(gpu.Register(0x2308), 20u);
+}
+
+// Sums in shared memory, one atomic addition a group, and a place in a list for each lane with an odd number.
+TEST_F(PipelineTest, ThreadGroupsShareMemory) {
+    constexpr uint32_t kLanesInGroup = 48, kGroups = 5;
+    constexpr uint64_t kInput = kMore + 0x8000, kSum = kMore + 0x10000, kList = kMore + 0x11000,
+                       kCounter = kMore + 0x12000;
+    Dwords numbers(kLanesInGroup * kGroups);
+    uint32_t sum = 0;
+    for (uint32_t i = 0; i < numbers.size(); ++i) sum += numbers[i] = i * i + 7;
+    memory.Put(kInput, numbers);
+    const auto buffer = [](uint64_t address, uint64_t counter = 0) {
+        SurfaceWords words = SurfaceWords::Buffer(0x1FF, 1, 0x1000, address);
+        words.counter = counter;
+        return words;
+    };
+    Bind(kCompute, 16, buffer(kInput));
+    Bind(kCompute, 144, buffer(kSum));
+    Bind(kCompute, 145, buffer(kList, kCounter));
+    Dispatch(R"(
+        cs_5_0
+        dcl_resource_raw t0
+        dcl_uav_raw u0
+        dcl_uav_structured_opc u1, 4
+        dcl_input vThreadIDInGroupFlattened
+        dcl_input vThreadID.x
+        dcl_tgsm_raw g0, 256
+        dcl_thread_group 48, 1, 1
+        ishl r0.x, vThreadID.x, l(2)
+        ld_raw r0.y, r0.x, t0.x
+        ishl r0.z, vThreadIDInGroupFlattened.x, l(2)
+        store_raw g0.x, r0.z, r0.y
+        and r0.w, r0.y, l(1)
+        if_nz r0.w
+            imm_atomic_alloc r1.x, u1
+            store_structured u1.x, r1.x, l(0), r0.y
+        endif
+        sync_g_t
+        if_z vThreadIDInGroupFlattened.x
+            mov r1.xy, l(0, 0, 0, 0)
+            loop
+                uge r1.z, r1.x, l(192)
+                breakc_nz r1.z
+                ld_raw r1.w, r1.x, g0.x
+                iadd r1.y, r1.y, r1.w
+                iadd r1.x, r1.x, l(4)
+            endloop
+            atomic_iadd u0, l(8), r1.y
+        endif
+        ret
+    )",
+             kGroups);
+    EXPECT_EQ(memory.Get(kSum + 8), sum);
+    EXPECT_EQ(memory.Get(kCounter), numbers.size() / 2);
+    uint32_t odd = 0;
+    for (uint32_t i = 0; i < numbers.size() / 2; ++i) odd += memory.Get(kList + i * 4);
+    for (const uint32_t number : numbers) odd -= number % 2 ? number : 0;
+    EXPECT_EQ(odd, 0u);
+    EXPECT_EQ(gpu.Register(0x2290), numbers.size());
+}
+
+// What a driver must not do is refused, and says why.
+TEST_F(PipelineTest, RefusesWhatADrawLacks) {
+    SetVertexShader(kPassColor);
+    SetPixelShader(R"(
+        ps_4_0
+        dcl_resource_texture2d (float,float,float,float) t0
+        dcl_output o0.xyzw
+        ld o0, l(0, 0, 0, 0), t0
+        ret
+    )");
+    const std::array<float, 4> none{};
+    SetVertices(Vertex(-1, 1, 0, 1, none) + Vertex(3, 1, 0, 1, none) + Vertex(-1, -3, 0, 1, none), 2);
+    state += {0x784B0000, 4};
+    BindTarget({});
+    Bind(kPixel, 16, {.address = kMore});
+    const State plain = state;
+    const Dwords flush = {0x7A000004, 0x1000, 0, 0, 0, 0}, invalidate = {0x7A000004, 0x400, 0, 0, 0, 0};
+    // The texture becomes the target, then is read.
+    const Dwords draw = Primitive(3), toTexture = {0x782A0000, 0xC000}, back = {0x782A0000, 0x8000};
+    memory.Put(kSurfaces + 0xC000 + 4, {memory.Get(kSurfaces + 0x8000 + 16 * 4)});
+    const struct {
+        Dwords commands;
+        const char* reason;  // null: none
+    } cases[] = {
+        {toTexture + draw + back + draw, "since the last flush"},
+        {toTexture + draw + flush + back + draw, "invalidation of the texture cache"},
+        {toTexture + draw + flush + invalidate + back + draw, nullptr},
+        {Dwords{0x78100007, 0x20000, 0, 0, 0, 0, 0, 1, 0} + draw, "no kernel begins"},
+        {Dwords{0x78090001, 0x02000000, 0x11110000} + draw, "reads 2 elements of 1"},
+        {Dwords{0x784B0000, 0x10} + draw, "topology"},
+        {Dwords{0x78240000, 0x3F000001} + draw, "no resident allocation"},
+    };
+    for (const auto& [commands, reason] : cases) {
+        Gpu fresh(Family::Kin9, memory);
+        const auto fault = Run(fresh, plain + commands);
+        if (!reason) {
+            EXPECT_FALSE(fault) << fault->what;
+            continue;
+        }
+        ASSERT_TRUE(fault) << reason;
+        EXPECT_THAT(fault->what, HasSubstr(reason));
+    }
+}
+
 }  // namespace
 }  // namespace host
