@@ -85,7 +85,7 @@ struct GpuContext {
     uint64_t depthCount = 0;                            // pixels that passed the depth test
     RenderCache renderCache;
 
-    uint64_t surfaceState = 0, dynamicState = 0, instructions = 0;
+    uint64_t generalState = 0, surfaceState = 0, dynamicState = 0, instructions = 0;
 
     uint64_t bindingTablePool = 0;
     bool poolEnabled = false;  // else binding tables lie beside the surface states

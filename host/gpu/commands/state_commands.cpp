@@ -59,6 +59,7 @@ void SelectPipeline(GpuContext& gpu, CommandDwords command) {
 }
 
 void SetBaseAddresses(GpuContext& gpu, CommandDwords command) {
+    SetBase(command, 1, gpu.generalState);
     SetBase(command, 10, gpu.instructions);
     // Pointers into a heap are offsets from its base: when that moves, they lead nowhere.
     if (SetBase(command, 4, gpu.surfaceState)) ForgetBindingTables(gpu);

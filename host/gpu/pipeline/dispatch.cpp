@@ -6,6 +6,7 @@
 #include "host/gpu/cores/core.h"
 #include "host/gpu/cores/stage_resources.h"
 #include "host/gpu/passes/compute_kernels.h"
+#include "host/gpu/pipeline/stage_memory.h"
 
 #include <algorithm>
 #include <memory>
@@ -77,6 +78,7 @@ void RunApplicationKernel(GpuContext& gpu, uint64_t address, const Descriptor& d
     const Kernel kernel = LoadKernel(gpu, address, isa::Stage::Compute);
     StageResources resources(gpu, {descriptor[4] & 0xFFE0, descriptor[3] & ~0x1Fu, constants.address, constants.size});
     resources.CheckPushConstants(kernel.header);
+    CheckScratch(gpu, kernel, gpu.Remembered(code::kMediaState), 1);
     const uint32_t sharedCode = Bits(descriptor[6], 20, 16);
     const uint32_t sharedBytes = sharedCode ? 1024u << (sharedCode - 1) : 0;
     if (kernel.header.sharedBytes > sharedBytes)
@@ -101,7 +103,6 @@ void Dispatch(GpuContext& gpu, CommandDwords command) {
     const uint64_t address = gpu.instructions + (descriptor[0] & ~0x3Fu);
     const ConstantData constants = {gpu.dynamicState + command[3], Bits(command[2], 16, 0)};
     if (const ComputeKernel* kernel = FindComputeKernel(gpu, address)) return kernel->run(gpu, groups, constants);
-    gpu.Remembered(code::kMediaState);
     RunApplicationKernel(gpu, address, descriptor, groups, constants, LanesInGroup(command));
 }
 

@@ -2,6 +2,7 @@
 
 #include "host/gpu/commands/state_codes.h"
 #include "host/gpu/pipeline/input_assembly.h"
+#include "host/gpu/pipeline/stage_memory.h"
 
 #include <algorithm>
 
@@ -16,6 +17,8 @@ GeometryStage::GeometryStage(GpuContext& gpu)
       instances_(Bits(command_[7], 19, 15) + 1),
       firstSlot_(Bits(command_[6], 9, 4) * 2) {
     resources_.CheckPushConstants(kernel_.header);
+    CheckVertexSpace(gpu, isa::Stage::Geometry, uint32_t{kernel_.header.outputVertices} * kernel_.header.outputs);
+    CheckScratch(gpu, kernel_, command_, 4);
 }
 
 uint32_t GeometryStage::Topology() const {

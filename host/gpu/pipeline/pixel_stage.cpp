@@ -1,5 +1,6 @@
 #include "host/gpu/pipeline/pixel_stage.h"
 
+#include "host/gpu/pipeline/stage_memory.h"
 #include "host/gpu/pipeline/vertex_output.h"
 
 #include <algorithm>
@@ -36,7 +37,8 @@ PixelStage::PixelStage(GpuContext& gpu)
       setup_(gpu.Remembered(code::kSbe)),
       targets_(gpu),
       depthTest_(gpu),
-      samples_(1u << Bits(gpu.RememberedOrZero(code::kMultisample)[1], 3, 1)),
+      forcedSamples_(Bits(gpu.Remembered(code::kRaster)[1], 20, 18)),
+      samples_(1u << (forcedSamples_ ? forcedSamples_ - 1 : Bits(gpu.RememberedOrZero(code::kMultisample)[1], 3, 1))),
       sampleMask_(gpu.Remembered(code::kSampleMask)[1] & ((1u << samples_) - 1)) {
     const uint32_t* pattern = samples_ > 1 ? &gpu.Remembered(code::kSamplePattern)[1] : kStandardPattern.data();
     for (uint32_t sample = 0; sample < samples_; ++sample) {
@@ -48,6 +50,10 @@ PixelStage::PixelStage(GpuContext& gpu)
     kernel_ = LoadKernel(gpu, gpu.instructions + KernelAddress(stage_), isa::Stage::Pixel);
     resources_.emplace(gpu, isa::Stage::Pixel);
     resources_->CheckPushConstants(kernel_->header);
+    CheckScratch(gpu, *kernel_, stage_, 4);
+    const bool writesTargets = !Bits(extra_[1], 30, 30) && !targets_.IsEmpty();
+    if (writesTargets && !Bits(gpu.Remembered(code::kPsBlend)[1], 30, 30))
+        throw Refusal{"3DSTATE_PS_BLEND says that no target is written, but one is bound"};
     core_.emplace(*kernel_, *resources_, *this);
     const CommandDwords wm = gpu.Remembered(code::kWm);
     countsInvocations_ = Bits(wm[1], 31, 31);
@@ -320,7 +326,7 @@ void PixelStage::Merge() {
         if (!coverage || !writesTargets) continue;
         RenderTargets::Colors colors{};
         for (uint32_t i = 1; i < outputs; ++i) colors[i - 1] = core_->Output(i).Of(lane);
-        targets_.Write(facts.slice, pixel.x, pixel.y, coverage, colors);
+        targets_.Write(facts.slice, pixel.x, pixel.y, forcedSamples_ ? 1 : coverage, colors);
     }
 }
 

@@ -103,9 +103,11 @@ private:
     RenderTargets targets_;
     DepthTest depthTest_;
 
-    uint32_t samples_ = 1;
+    const uint32_t
+        forcedSamples_;  // log2 + 1 of what the rasterizer takes for targets with one sample; 0: as they have
+    const uint32_t samples_;
     std::array<Offset, kMostSamples> positions_{};
-    uint32_t sampleMask_ = 0;
+    const uint32_t sampleMask_;
     uint32_t attributeOffset_ = 0;  // slots of a vertex before the first attribute
     bool testsEarly_ = false;
     bool perSample_ = false;

@@ -45,6 +45,7 @@ Rasterizer::Rasterizer(GpuContext& gpu, PixelStage& pixels, const VertexOutput& 
 // --- primitives ------------------------------------------------------------------------------------------------------
 
 void Rasterizer::Draw(const PrimitiveList& list) {
+    const uint32_t before = drawn_;
     for (uint32_t i = 0; i < list.Count(); ++i) {
         if (!Begin(list, i)) continue;
         const Slot* const* corners = list.At(i);
@@ -56,6 +57,9 @@ void Rasterizer::Draw(const PrimitiveList& list) {
         else
             DrawTriangle({corners[0], corners[1], corners[2]}, list.slots);
     }
+    if (!Bits(gpu_.Remembered(code::kClip)[1], 10, 10)) return;
+    gpu_.registers.Count(reg::kClipperInvocations, list.Count());
+    gpu_.registers.Count(reg::kClipperPrimitives, drawn_ - before);
 }
 
 // False when nothing of it can be seen.
@@ -68,6 +72,11 @@ bool Rasterizer::Begin(const PrimitiveList& list, uint32_t primitive) {
               .minimumDepth = viewport_->minimumDepth,
               .maximumDepth = viewport_->maximumDepth};
     return !viewport_->area.IsEmpty();
+}
+
+void Rasterizer::BeginPixels(const InterpolatedTriangle& values) {
+    pixels_.Begin(values, facts_);
+    ++drawn_;
 }
 
 Rasterizer::Corner Rasterizer::CornerOf(const Slot* vertex) const {
@@ -121,7 +130,7 @@ void Rasterizer::DrawPoint(const Slot* vertex) {
                                       {},
                                       {centre.reciprocalW, centre.reciprocalW, centre.reciprocalW},
                                       {centre.z, centre.z, centre.z}};
-    pixels_.Begin(values, facts_);
+    BeginPixels(values);
     FillTriangle({leftTop, rightTop, leftBottom});
     FillTriangle({rightTop, rightBottom, leftBottom});
 }
@@ -136,11 +145,10 @@ void Rasterizer::DrawLine(const std::array<const Slot*, 2>& ends, uint32_t slots
         const auto dx = static_cast<double>(to.x - from.x) / kPixel, dy = static_cast<double>(to.y - from.y) / kPixel;
         const double square = dx * dx + dy * dy;
         const Plane along{dx / square, dy / square, -(dx * InPixels(from.x) + dy * InPixels(from.y)) / square};
-        pixels_.Begin({{cut[0], cut[1], cut[0]},
-                       {along, Plane{}},
-                       {from.reciprocalW, to.reciprocalW, from.reciprocalW},
-                       {from.z, to.z, from.z}},
-                      facts_);
+        BeginPixels({{cut[0], cut[1], cut[0]},
+                     {along, Plane{}},
+                     {from.reciprocalW, to.reciprocalW, from.reciprocalW},
+                     {from.z, to.z, from.z}});
         if (lineWidth_ > 0 && pixels_.Samples() > 1)
             DrawWideLine(from, to);
         else
@@ -222,11 +230,10 @@ void Rasterizer::DrawTriangle(const std::array<const Slot*, 3>& corners, uint32_
         const auto& [a, b, c] = shape;
         if (Area(a, b, c) == 0) return;
         facts_.depthOffset = DepthOffset(shape, fill);
-        pixels_.Begin({{a.vertex, b.vertex, c.vertex},
-                       {WeightOf(c, a, b), WeightOf(a, b, c)},
-                       {a.reciprocalW, b.reciprocalW, c.reciprocalW},
-                       {a.z, b.z, c.z}},
-                      facts_);
+        BeginPixels({{a.vertex, b.vertex, c.vertex},
+                     {WeightOf(c, a, b), WeightOf(a, b, c)},
+                     {a.reciprocalW, b.reciprocalW, c.reciprocalW},
+                     {a.z, b.z, c.z}});
         FillTriangle(shape);
     });
 }
@@ -240,11 +247,10 @@ void Rasterizer::DrawRectangles(const PrimitiveList& list) {
         Corner fourth = a;
         fourth.x += c.x - b.x;
         fourth.y += c.y - b.y;
-        pixels_.Begin({{a.vertex, b.vertex, c.vertex},
-                       {WeightOf(c, a, b), WeightOf(a, b, c)},
-                       {a.reciprocalW, b.reciprocalW, c.reciprocalW},
-                       {a.z, b.z, c.z}},
-                      facts_);
+        BeginPixels({{a.vertex, b.vertex, c.vertex},
+                     {WeightOf(c, a, b), WeightOf(a, b, c)},
+                     {a.reciprocalW, b.reciprocalW, c.reciprocalW},
+                     {a.z, b.z, c.z}});
         FillTriangle({a, b, c});
         FillTriangle({a, c, fourth});
     }

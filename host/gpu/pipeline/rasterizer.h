@@ -52,6 +52,7 @@ private:
     enum class Fill : uint8_t { Solid, Wireframe, Point };
 
     bool Begin(const PrimitiveList& list, uint32_t primitive);
+    void BeginPixels(const InterpolatedTriangle& values);
     Corner CornerOf(const Slot* vertex) const;
     float DepthOffset(const Corners& corners, Fill fill) const;
 
@@ -76,6 +77,7 @@ private:
 
     const Viewport* viewport_ = nullptr;
     PrimitiveFacts facts_;
+    uint32_t drawn_ = 0;
 };
 
 }  // namespace host

@@ -14,6 +14,7 @@ public:
     static constexpr uint32_t kCount = 8;
     using Colors = std::array<Color, kCount>;  // of the kernel's outputs, by target
 
+    bool IsEmpty() const { return targets_.empty(); }
     bool CoversByAlpha() const { return alphaToCoverage_; }
     void Write(uint32_t slice, uint32_t x, uint32_t y, uint32_t coverage, const Colors& colors);
 

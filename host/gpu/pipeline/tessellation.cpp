@@ -1,6 +1,7 @@
 #include "host/gpu/pipeline/tessellation.h"
 
 #include "host/gpu/commands/state_codes.h"
+#include "host/gpu/pipeline/stage_memory.h"
 
 #include <algorithm>
 
@@ -32,6 +33,10 @@ TessellationStages::TessellationStages(GpuContext& gpu)
         throw Refusal{"a hull kernel needs the tessellator and a domain kernel"};
     const isa::KernelHeader& header = hullKernel_.header;
     patchSlots_.resize(header.patch + size_t{header.outputVertices} * header.outputs);
+    CheckVertexSpace(gpu, isa::Stage::Hull, static_cast<uint32_t>(patchSlots_.size()));
+    CheckVertexSpace(gpu, isa::Stage::Domain, domainKernel_.header.outputs);
+    CheckScratch(gpu, hullKernel_, hull_, 5);
+    CheckScratch(gpu, domainKernel_, domain_, 4);
     patch_ = {patchSlots_.data(), header.patch, header.outputs, header.outputVertices};
 }
 

@@ -1,6 +1,7 @@
 #include "host/gpu/pipeline/vertex_stage.h"
 
 #include "host/gpu/commands/state_codes.h"
+#include "host/gpu/pipeline/stage_memory.h"
 
 #include <algorithm>
 
@@ -13,6 +14,8 @@ VertexStage::VertexStage(GpuContext& gpu)
       kernel_(LoadKernel(gpu, gpu.instructions + AddressIn(command_, 1, 6), isa::Stage::Vertex)),
       resources_(gpu, isa::Stage::Vertex) {
     resources_.CheckPushConstants(kernel_.header);
+    CheckVertexSpace(gpu, isa::Stage::Vertex, kernel_.header.outputs);
+    CheckScratch(gpu, kernel_, command_, 4);
 }
 
 VertexRows VertexStage::Run(const std::vector<uint32_t>& indices, uint32_t instance, const DrawCounts& counts) {

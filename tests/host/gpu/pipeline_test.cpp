@@ -150,7 +150,27 @@ TEST_F(TopologyTest, PrimitivesTakeTheirVerticesInOrder) {
                                    count * 2, 0x780C0300, kCut, 0x78550003, ~0u, ~0u, ~0u, ~0u, 0x784B0000, topology} +
                             Primitive(count, 1, 0x100));
         EXPECT_EQ(Written(), written) << topology;
+        EXPECT_EQ(gpu.Register(0x5200), gpu.Register(0x5240));
     }
+}
+
+// What doesn't fit as a whole primitive isn't written, but counted; a draw without counts takes what was written.
+TEST_F(TopologyTest, OutputIsDrawnAgain) {
+    SetVertexShader(kPassNumber);
+    state += {0x78090001, 0x02000000, 0x22220000, 0x784A0000, 0x8000};
+    StreamOut(5, 28);
+    Draw(4, 12);
+    EXPECT_EQ(Written(), (std::vector<uint32_t>{0, 1, 2, 3, 4, 5}));
+    EXPECT_EQ(gpu.Register(0x5200), 2u);
+    EXPECT_EQ(gpu.Register(0x5240), 4u);
+
+    const auto low = [](uint64_t address) { return static_cast<uint32_t>(address); };
+    const uint64_t before = gpu.Register(0x2320);
+    ExpectRuns(gpu, state +
+                        Dwords{0x14C00002, 0x2420, low(kRecord), kRecord >> 32, 0x78080003, 0x4004, low(kOutput),
+                               kOutput >> 32, 24, 0x784B0000, 1} +
+                        Primitive(0, 1, 0x200));
+    EXPECT_EQ(gpu.Register(0x2320) - before, 6u);
 }
 
 // --- what becomes of a pixel -----------------------------------------------------------------------------------------
