@@ -2,10 +2,10 @@
 
 #include "host/gpu/commands/state_codes.h"
 #include "host/gpu/passes/depth_writes.h"
+#include "host/gpu/pipeline/vertex_fetch.h"
+#include "host/gpu/pipeline/viewport.h"
 
 #include <bit>
-#include <cmath>
-#include <optional>
 
 namespace host {
 namespace {
@@ -45,54 +45,14 @@ void CheckPassState(const GpuContext& gpu) {
         throw Refusal{"an application's depth buffer is still on in an internal pass"};
 }
 
-using Components = std::array<uint32_t, 4>;
-
-Components FetchSource(const GpuContext& gpu, uint32_t source, uint32_t row) {
-    const SurfaceFormat* format = FindSurfaceFormat(Bits(source, 24, 16));
-    if (!format || format->channels[0].bits != 32)
-        throw Refusal{"an internal pass reads vertices of 32-bit components"};
-    const VertexBuffer& buffer = gpu.vertexBuffers[Bits(source, 31, 26)];
-    const uint64_t offset = uint64_t{row} * buffer.stride + Bits(source, 11, 0);
-    if (offset + format->Bytes() > buffer.size) throw Refusal{"a vertex lies behind the end of its buffer"};
-    Components read = {0, 0, 0, std::bit_cast<uint32_t>(1.0f)};
-    std::memcpy(read.data(), gpu.At(buffer.address + offset, format->Bytes()).data(), format->Bytes());
-    return read;
-}
-
-// Each component comes from the source or is a constant.
-Components FetchElement(const GpuContext& gpu, const VertexElement& element, uint32_t row) {
-    constexpr uint32_t kFromSource = 1;
-    constexpr std::array<uint32_t, 8> kConstants = {0, 0, 0, std::bit_cast<uint32_t>(1.0f), 1};
-    std::optional<Components> source;
-    Components result;
-    for (int i = 0; i < 4; ++i) {
-        const uint32_t control = element.controls >> (28 - 4 * i) & 7;
-        if (control == kFromSource && !source) source = FetchSource(gpu, element.source, row);
-        result[i] = control == kFromSource ? (*source)[i] : kConstants[control];
-    }
-    return result;
-}
-
-Vertex FetchVertex(const GpuContext& gpu, uint32_t vertex, uint32_t instance, const DrawCounts& counts) {
-    if (gpu.vertexElementCount > Vertex::kSlots) throw Refusal{"an internal pass has at most 8 vertex elements"};
+Vertex FetchVertex(const VertexFetch& fetch, uint32_t vertex, uint32_t instance, const DrawCounts& counts) {
+    const VertexFetch::Vertex fetched = {int64_t{counts.start} + vertex, vertex, instance, counts.startInstance};
     Vertex result;
-    for (uint32_t i = 0; i < gpu.vertexElementCount; ++i) {
-        const auto [perInstance, step] = gpu.instancing[i];
-        const uint32_t row = perInstance ? counts.startInstance + (step ? instance / step : 0) : counts.start + vertex;
-        result.slots[i] = FetchElement(gpu, gpu.vertexElements[i], row);
+    for (uint32_t element = 0; element < fetch.Elements(); ++element) {
+        if (!fetch.Reaches(element, fetched)) throw Refusal{"a vertex lies behind the end of its buffer"};
+        result.slots[element] = fetch.Fetch(element, fetched);
     }
-
-    const uint32_t systemValues = gpu.RememberedOrZero(code::kSystemValues)[1];
-    const uint32_t element = Bits(systemValues, 21, 16);
-    if (Bits(systemValues, 31, 31) && element < Vertex::kSlots)
-        result.slots[element][Bits(systemValues, 30, 29)] = instance;
     return result;
-}
-
-// Pixels whose centres lie between two edges.
-int32_t FirstPixel(float edge) {
-    constexpr float kFarthest = 1 << 30;
-    return static_cast<int32_t>(std::ceil(std::clamp(edge, -kFarthest, kFarthest) - 0.5f));
 }
 
 // The corners come in the order right bottom, left bottom, left top.
@@ -103,26 +63,12 @@ PixelRectangle AreaOf(const std::array<Vertex, 3>& corners) {
     return {FirstPixel(x(2)), FirstPixel(y(2)), FirstPixel(x(0)), FirstPixel(y(0))};
 }
 
-PixelRectangle InclusiveRectangle(uint32_t minimum, uint32_t maximum) {
-    return {static_cast<int32_t>(Bits(minimum, 15, 0)), static_cast<int32_t>(Bits(minimum, 31, 16)),
-            static_cast<int32_t>(Bits(maximum, 15, 0)) + 1, static_cast<int32_t>(Bits(maximum, 31, 16)) + 1};
-}
-
 // Viewport, scissor and, on Kin9, the drawing rectangle.
 PixelRectangle ClipArea(const GpuContext& gpu) {
-    const uint64_t viewport = gpu.dynamicState + gpu.Remembered(code::kClipViewport)[1];
-    const auto [left, right, top, bottom] = gpu.Load<std::array<float, 4>>(viewport + 48);
-    PixelRectangle area = {FirstPixel(left), FirstPixel(top), FirstPixel(right), FirstPixel(bottom)};
-    if (Bits(gpu.Remembered(code::kRaster)[1], 1, 1)) {
-        const auto [minimum, maximum] =
-            gpu.Load<std::array<uint32_t, 2>>(gpu.dynamicState + gpu.Remembered(code::kScissor)[1]);
-        area = area.Cut(InclusiveRectangle(minimum, maximum));
-    }
-    if (gpu.family == Family::Kin9) {
-        const CommandDwords rectangle = gpu.Remembered(code::kDrawingRectangle);
-        area = area.Cut(InclusiveRectangle(rectangle[1], rectangle[2]));
-    }
-    return area;
+    const PixelRectangle area = ViewportArea(gpu, 0);
+    if (gpu.family != Family::Kin9) return area;
+    const CommandDwords rectangle = gpu.Remembered(code::kDrawingRectangle);
+    return area.Cut(InclusiveRectangle(rectangle[1], rectangle[2]));
 }
 
 // --- control surfaces ------------------------------------------------------------------------------------------------
@@ -193,11 +139,13 @@ void DrawPass(GpuContext& gpu, CommandDwords command, const DrawCounts& counts, 
     const uint32_t firstAttribute = Bits(gpu.Remembered(code::kSbe)[1], 10, 5) * 2;
     const BlockWork blockWork = BlockWorkOf(gpu);
 
+    const VertexFetch fetch(gpu);
+    if (fetch.Elements() > Vertex::kSlots) throw Refusal{"an internal pass has at most 8 vertex elements"};
     PassSurfaces surfaces(gpu);
     for (uint32_t instance = 0; instance < counts.instances; ++instance) {
         for (uint32_t vertex = 0; vertex < counts.vertices; vertex += 3) {
             std::array<Vertex, 3> corners;
-            for (uint32_t i = 0; i < 3; ++i) corners[i] = FetchVertex(gpu, vertex + i, instance, counts);
+            for (uint32_t i = 0; i < 3; ++i) corners[i] = FetchVertex(fetch, vertex + i, instance, counts);
             const uint32_t slice = firstSliceOnly ? 0 : corners[0].slots[0][1];
             PassRectangle pass{gpu, surfaces, slice, AreaOf(corners).Cut(clip), corners, firstAttribute};
             if (pass.area.IsEmpty()) continue;

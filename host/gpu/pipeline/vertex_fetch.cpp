@@ -2,6 +2,7 @@
 
 #include "host/gpu/commands/state_codes.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace host {
@@ -39,22 +40,33 @@ VertexFetch::VertexFetch(const GpuContext& gpu)
     }
 }
 
-// Behind the end of its buffer, an element is 0.
-Color VertexFetch::Source(const Element& element, int64_t row) const {
+int64_t VertexFetch::RowOf(const Element& element, const Vertex& vertex) {
+    if (!element.perInstance) return vertex.row;
+    return int64_t{vertex.startInstance} + (element.step ? vertex.instance / element.step : 0);
+}
+
+// Empty behind the end of the buffer.
+std::span<const std::byte> VertexFetch::SourceOf(const Element& element, int64_t row) {
     const uint32_t bytes = element.format->Bytes();
     const int64_t at = row * element.stride + element.offset;
-    Texel texel{};
-    if (at >= 0 && static_cast<uint64_t>(at) + bytes <= element.bytes.size())
-        std::memcpy(texel.data(), &element.bytes[static_cast<size_t>(at)], bytes);
-    return DecodeTexel(*element.format, texel);
+    if (at < 0 || static_cast<uint64_t>(at) + bytes > element.bytes.size()) return {};
+    return element.bytes.subspan(static_cast<size_t>(at), bytes);
+}
+
+bool VertexFetch::Reaches(uint32_t index, const Vertex& vertex) const {
+    const Element& element = elements_[index];
+    return !element.format || !SourceOf(element, RowOf(element, vertex)).empty();
 }
 
 Color VertexFetch::Fetch(uint32_t index, const Vertex& vertex) const {
     const Element& element = elements_[index];
-    const int64_t row = element.perInstance
-                            ? int64_t{vertex.startInstance} + (element.step ? vertex.instance / element.step : 0)
-                            : vertex.row;
-    const Color source = element.format ? Source(element, row) : Color{};
+    Color source{};
+    if (element.format) {
+        Texel texel{};  // zeros behind the end
+        const std::span<const std::byte> bytes = SourceOf(element, RowOf(element, vertex));
+        std::ranges::copy(bytes, reinterpret_cast<std::byte*>(texel.data()));
+        source = DecodeTexel(*element.format, texel);
+    }
     constexpr std::array<uint32_t, 8> kConstants = {0, 0, 0, std::bit_cast<uint32_t>(1.0f), 1};
     Color fetched{};
     for (int i = 0; i < 4; ++i) {

@@ -22,6 +22,8 @@ public:
 
     uint32_t Elements() const { return static_cast<uint32_t>(elements_.size()); }
     Color Fetch(uint32_t element, const Vertex& vertex) const;
+    // Whether all that it takes from a buffer lies before the end.
+    bool Reaches(uint32_t element, const Vertex& vertex) const;
 
 private:
     struct Element {
@@ -34,7 +36,8 @@ private:
         uint32_t step = 0;
     };
 
-    Color Source(const Element& element, int64_t row) const;
+    static int64_t RowOf(const Element& element, const Vertex& vertex);
+    static std::span<const std::byte> SourceOf(const Element& element, int64_t row);
 
     std::vector<Element> elements_;
     uint32_t systemValues_ = 0;

@@ -7,11 +7,6 @@
 namespace host {
 namespace {
 
-PixelRectangle InclusiveRectangle(uint32_t minimum, uint32_t maximum) {
-    return {static_cast<int32_t>(Bits(minimum, 15, 0)), static_cast<int32_t>(Bits(minimum, 31, 16)),
-            static_cast<int32_t>(Bits(maximum, 15, 0)) + 1, static_cast<int32_t>(Bits(maximum, 31, 16)) + 1};
-}
-
 Viewport ReadViewport(const GpuContext& gpu, uint32_t index) {
     const uint64_t heap = gpu.dynamicState;
     const auto record = gpu.Load<std::array<float, 16>>(heap + gpu.Remembered(code::kClipViewport)[1] + index * 64);
@@ -21,12 +16,7 @@ Viewport ReadViewport(const GpuContext& gpu, uint32_t index) {
         std::copy_n(&record[3], 3, viewport.offset.begin());
     }
     std::copy_n(&record[8], 4, viewport.guardBand.begin());
-    viewport.area = {FirstPixel(record[12]), FirstPixel(record[14]), FirstPixel(record[13]), FirstPixel(record[15])};
-    if (Bits(gpu.Remembered(code::kRaster)[1], 1, 1)) {
-        const auto [minimum, maximum] =
-            gpu.Load<std::array<uint32_t, 2>>(heap + gpu.Remembered(code::kScissor)[1] + index * 8);
-        viewport.area = viewport.area.Cut(InclusiveRectangle(minimum, maximum));
-    }
+    viewport.area = ViewportArea(gpu, index);
     const auto [nearest, farthest] =
         gpu.Load<std::array<float, 2>>(heap + gpu.Remembered(code::kDepthViewport)[1] + index * 8);
     viewport.minimumDepth = nearest;
@@ -39,6 +29,23 @@ Viewport ReadViewport(const GpuContext& gpu, uint32_t index) {
 int32_t FirstPixel(float edge) {
     constexpr float kFarthest = 1 << 30;
     return static_cast<int32_t>(std::ceil(std::clamp(edge, -kFarthest, kFarthest) - 0.5f));
+}
+
+PixelRectangle InclusiveRectangle(uint32_t minimum, uint32_t maximum) {
+    return {static_cast<int32_t>(Bits(minimum, 15, 0)), static_cast<int32_t>(Bits(minimum, 31, 16)),
+            static_cast<int32_t>(Bits(maximum, 15, 0)) + 1, static_cast<int32_t>(Bits(maximum, 31, 16)) + 1};
+}
+
+PixelRectangle ViewportArea(const GpuContext& gpu, uint32_t index) {
+    constexpr uint32_t kExtentAt = 48;
+    const uint64_t heap = gpu.dynamicState;
+    const auto [left, right, top, bottom] =
+        gpu.Load<std::array<float, 4>>(heap + gpu.Remembered(code::kClipViewport)[1] + index * 64 + kExtentAt);
+    const PixelRectangle area = {FirstPixel(left), FirstPixel(top), FirstPixel(right), FirstPixel(bottom)};
+    if (!Bits(gpu.Remembered(code::kRaster)[1], 1, 1)) return area;
+    const auto [minimum, maximum] =
+        gpu.Load<std::array<uint32_t, 2>>(heap + gpu.Remembered(code::kScissor)[1] + index * 8);
+    return area.Cut(InclusiveRectangle(minimum, maximum));
 }
 
 // Behind the last one that 3DSTATE_CLIP allows, the first is meant.

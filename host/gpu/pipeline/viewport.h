@@ -17,6 +17,12 @@ struct Viewport {
 // Pixels whose centres lie behind an edge.
 int32_t FirstPixel(float edge);
 
+// From corners that both lie inside, y in the high half.
+PixelRectangle InclusiveRectangle(uint32_t minimum, uint32_t maximum);
+
+// What a viewport and its scissor leave.
+PixelRectangle ViewportArea(const GpuContext& gpu, uint32_t index);
+
 // Read when a primitive first names them.
 class Viewports {
 public:

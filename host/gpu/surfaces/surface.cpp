@@ -1,6 +1,6 @@
 #include "host/gpu/surfaces/surface.h"
 
-#include "host/gpu/commands/state_codes.h"
+#include "host/gpu/surfaces/binding_table.h"
 
 namespace host {
 namespace {
@@ -10,19 +10,6 @@ using SurfaceState = std::array<uint32_t, 16>;
 // The number of elements of a buffer is spread over the size fields.
 uint64_t BufferElements(const SurfaceState& state) {
     return (Bits(state[2], 6, 0) | Bits(state[2], 29, 16) << 7 | Bits(state[3], 31, 21) << 21) + uint64_t{1};
-}
-
-// Kin9 finds a table beside the surface states, or keeps it itself while table edits are on; Kin11 finds it in the pool
-// when there is one.
-uint32_t TableEntry(const GpuContext& gpu, uint32_t index) {
-    const uint32_t pointer = gpu.Remembered(code::kBindingTablePs)[1];
-    if (gpu.family == Family::Kin11) {
-        const uint64_t heap = gpu.poolEnabled ? gpu.bindingTablePool : gpu.surfaceState;
-        return gpu.Load<uint32_t>(heap + pointer * 8 + index * 4);
-    }
-    if (!gpu.tableEdits.on) return gpu.Load<uint32_t>(gpu.surfaceState + pointer + index * 4);
-    if (!gpu.poolEnabled) throw Refusal{"binding tables are edited without a pool to write them to"};
-    return gpu.tableEdits.tables[code::kTableEditPs - code::kTableEditVs][index] * 64;
 }
 
 // Hierarchical depth is a control surface too.
@@ -103,7 +90,7 @@ Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress) {
 }
 
 Surface BoundSurface(const GpuContext& gpu, uint32_t index) {
-    const uint32_t offset = TableEntry(gpu, index) & ~63u;
+    const uint32_t offset = BindingTableEntry(gpu, isa::Stage::Pixel, index);
     if (!offset) throw Refusal{"entry " + std::to_string(index) + " of the pixel stage's binding table is unbound"};
     return ReadSurfaceState(gpu, gpu.surfaceState + offset);
 }
