@@ -30,7 +30,7 @@ SurfaceImage& PassSurfaces::Target(uint32_t entry, uint32_t slice) {
 
 SurfaceImage& PassSurfaces::Source(uint32_t entry, uint32_t mip, uint32_t slice) {
     const Surface& surface = At(entry);
-    return Open(entry, surface.firstMip + mip, surface.firstSlice + slice, SurfaceImage::Use::Sampled);
+    return Open(entry, surface.firstMip + mip, surface.firstSlice + slice, SurfaceImage::Use::Copied);
 }
 
 SurfaceImage& PassSurfaces::Open(uint32_t entry, uint32_t mip, uint32_t slice, SurfaceImage::Use use) {

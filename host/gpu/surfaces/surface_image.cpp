@@ -11,11 +11,12 @@ constexpr std::byte Scrambled(std::byte byte) {
 
 }  // namespace
 
-void CheckReadable(const GpuContext& gpu, const RenderCache::Bytes& bytes) {
+void CheckReadable(const GpuContext& gpu, const RenderCache::Bytes& bytes, bool isByPass) {
     switch (gpu.renderCache.Of(bytes)) {
         case RenderCache::State::Unflushed:
             throw Refusal{"samples what was drawn since the last flush, at " + Hex(bytes.begin)};
         case RenderCache::State::Stale:
+            if (isByPass) return;
             throw Refusal{"samples what was drawn before the last invalidation of the texture cache, at " +
                           Hex(bytes.begin)};
         default:
@@ -37,8 +38,8 @@ SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip
     const RenderCache::Bytes bytes = {firstByte, firstByte + rows * shape.rowPitch};
     if (use == Use::Drawn || use == Use::Stored)
         gpu.renderCache.Note(use == Use::Drawn ? RenderCache::Writer::Target : RenderCache::Writer::Kernel, bytes);
-    else if (use == Use::Sampled)
-        CheckReadable(gpu, bytes);
+    else if (use == Use::Sampled || use == Use::Copied)
+        CheckReadable(gpu, bytes, use == Use::Copied);
 
     if (!surface.control.address) return;
     const SurfaceShape control =

@@ -18,7 +18,7 @@ enum class BlockState : uint8_t {
 };
 
 // Refuses memory that was written and would be read as it was before.
-void CheckReadable(const GpuContext& gpu, const RenderCache::Bytes& bytes);
+void CheckReadable(const GpuContext& gpu, const RenderCache::Bytes& bytes, bool isByPass = false);
 
 // One slice of a mip. Elements of compressed formats count as texels.
 class SurfaceImage {
@@ -27,6 +27,7 @@ public:
         Drawn,
         Stored,   // by a kernel
         Sampled,  // refused where something was written and is not readable yet
+        Copied,   // by an internal pass: these flush, but invalidate nothing
         Tested,   // depth and stencil that are only compared
     };
 
