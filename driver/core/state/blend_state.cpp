@@ -123,9 +123,10 @@ void DDI_CALL SetBlendState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HBLENDSTATE hStat
     std::copy_n(pBlendFactor, facts.blendFactor.size(), facts.blendFactor.begin());
     const HeapSpace records = device.commands.dynamicHeap.Take(kColorCalcAt + SizeOf<ColorCalcRecord>, kStateAlignment);
     auto* const place = reinterpret_cast<uint32_t*>(records.cpu);
-    StoreDwords(place, device.adapter.info.Has(adapter_info::kNoClampBeforeFloatBlend)
-                           ? WithoutClamps(state->record, facts)
-                           : state->record);
+    if (device.adapter.info.Has(adapter_info::kNoClampBeforeFloatBlend)) [[unlikely]]
+        StoreDwords(place, WithoutClamps(state->record, facts));
+    else
+        StoreDwords(place, state->record);
     StoreDwords(place + kColorCalcAt / sizeof *place, ColorCalcRecord{facts.blendFactor}.Dwords());
 
     PixelStageBlend::Ready pixelStage = state->pixelStage;

@@ -74,7 +74,7 @@ DepthTest::DepthTest(GpuContext& gpu) : gpu_(gpu) {
 
 bool DepthTest::Run(uint32_t slice, uint32_t x, uint32_t y, uint32_t sample, float depth, bool isFront,
                     std::optional<uint8_t> reference) {
-    if (!hasBuffer_ || !(testsDepth_ || testsStencil_)) return true;
+    if (!hasBuffer_ || !(testsDepth_ || writesDepth_ || testsStencil_)) return true;
     const auto found = images_.find(slice);
     DepthStencilImage& image =
         found != images_.end() ? found->second : images_.try_emplace(slice, gpu_, slice).first->second;
@@ -88,7 +88,7 @@ bool DepthTest::Run(uint32_t slice, uint32_t x, uint32_t y, uint32_t sample, flo
 
     bool depthPasses = true;
     const bool testsDepth = testsDepth_ && image.depth;
-    const uint32_t code = testsDepth ? image.CodeOf(depth) : 0;
+    const uint32_t code = image.depth ? image.CodeOf(depth) : 0;
     if (stencilPasses && testsDepth) depthPasses = Compares(depthFunction_, code, image.Depth(x, y, sample));
 
     if (testsStencil && writesStencil_ && image.stencilWritable) {
@@ -98,7 +98,7 @@ bool DepthTest::Run(uint32_t slice, uint32_t x, uint32_t y, uint32_t sample, flo
         if (changed != stored) image.stencil->Write(x, y, sample, {changed});
     }
     const bool passes = stencilPasses && depthPasses;
-    if (passes && testsDepth && writesDepth_ && image.depthWritable) image.depth->Write(x, y, sample, {code});
+    if (passes && writesDepth_ && image.depth && image.depthWritable) image.depth->Write(x, y, sample, {code});
     return passes;
 }
 

@@ -158,7 +158,9 @@ TEST_F(SUITE(StateBinding), FetchesTheRegistersThatTheShaderReads) {
         {0, 12, DXGI_FORMAT_R8G8B8A8_UNORM, kPerVertex, 0, 1},
         {3, 16, DXGI_FORMAT_R16G16_UINT, kPerInstance, 2, 5},
     });
-    const auto set = [&] { device.IaSetInputLayout(layout); };
+    device.IaSetInputLayout(layout);  // only marks its group for the next draw
+    EXPECT_TRUE(IsMarked(StateGroup::InputLayout));
+    const auto set = [&] { core.live.Send(core, StateGroup::InputLayout); };
     EXPECT_THAT(Written(set), ElementsAre(0x78090001, 0x02400000, 0x11130000, 0x78490001, 0, 0));
 
     core.facts.vertexRegisters.Set(core.marks.stateDirty, 0b110001);  // 4 holds an id
