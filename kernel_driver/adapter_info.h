@@ -153,6 +153,7 @@ inline constexpr AdapterBit kTallCaptures{kFreeFlags, 5};                // thei
 inline constexpr AdapterBit kFarCompressedStencil{kFreeFlags, 6};        // its depth lies at a multiple of 2 MiB
 inline constexpr AdapterBit kGuardsVertexBuffers{kFreeFlags, 7};         // by a page behind them
 inline constexpr AdapterBit kReplaceThreeDMode{kFreeFlags, 8};           // Kin11: the bits without a name too
+inline constexpr AdapterBit kForgetsHullStage{kFreeFlags, 9};            // needs it again for each draw
 inline constexpr AdapterBit kCompressesOrClears{kFreeFlags, 10};         // Kin9: no surface has both
 inline constexpr AdapterBit kNoDomainCache{kFreeFlags, 11};
 inline constexpr AdapterBit kExtraState{kFreeFlags, 12};  // Kin11

@@ -7,9 +7,9 @@
 //     EXPECT_EQ(drawing.Picture(), ...);
 #pragma once
 
-#include "ddi/shader_assembler.h"
 #include "host/runtime/device.h"
 #include "tests/resource_flags.h"
+#include "tests/shaders.h"
 
 #include <array>
 #include <initializer_list>
@@ -55,27 +55,34 @@ inline constexpr std::string_view kExtraIsColor = R"(
     ret
 )";
 
-inline D3D10DDI_HSHADER CreateShader(host::Device& device, std::string_view text) {
-    AssembledShader shader = AssembleShader(text);
-    return device.Create(host::Shader{std::move(shader.tokens), std::move(shader.inputs), std::move(shader.outputs),
-                                      std::move(shader.patchConstants)});
-}
-
 template <class Element>
 D3D10DDI_HRESOURCE CreateBuffer(host::Device& device, const std::vector<Element>& contents, UINT bind) {
     return device.Create(host::Buffer{.size = static_cast<UINT>(contents.size() * sizeof(Element)), .bind = bind},
                          contents.data());
 }
 
+// What an application finds in a texture: in a copy, since only the driver knows what is left to do to the original.
+inline Pixels ReadPicture(host::Device& device, D3D10DDI_HRESOURCE texture, host::Texture kind) {
+    kind.bind = 0;
+    kind.usage = kStaging;
+    const D3D10DDI_HRESOURCE copy = device.Create(kind);
+    device.ResourceCopy(copy, texture);
+    device.Finish();
+    Pixels picture = device.Contents(copy);
+    device.Destroy(copy);
+    return picture;
+}
+
 class Drawing {
 public:
-    Drawing(host::Device& owner, UINT width, UINT height, const host::Texture& kind = {.bind = kTarget | kSampled})
-        : device(owner), target([&] {
-              host::Texture texture = kind;
-              texture.width = width;
-              texture.height = height;
-              return owner.Create(texture);
+    Drawing(host::Device& owner, UINT width, UINT height, host::Texture like = {.bind = kTarget | kSampled})
+        : device(owner),
+          kind([&] {
+              like.width = width;
+              like.height = height;
+              return like;
           }()),
+          target(owner.Create(kind)),
           view(owner.Create(host::RenderTargetView{target})) {
         SetTarget({});
         const D3D10_DDI_VIEWPORT viewport{0, 0, static_cast<float>(width), static_cast<float>(height), 0, 1};
@@ -91,8 +98,8 @@ public:
         device.SetRenderTargets(&view, 1, 7, depth, nullptr, nullptr, 0, 0, 0, 0);
     }
     void SetShaders(std::string_view vertex, std::string_view pixel) {
-        device.VsSetShader(CreateShader(device, vertex));
-        device.PsSetShader(CreateShader(device, pixel));
+        device.VsSetShader(device.Create(ShaderFromText(vertex)));
+        device.PsSetShader(device.Create(ShaderFromText(pixel)));
     }
     void SetVertices(const std::vector<Vertex>& vertices) {
         const D3D10DDI_HRESOURCE buffer = CreateBuffer(device, vertices, kVertices);
@@ -100,13 +107,21 @@ public:
         device.IaSetVertexBuffers(0, 1, &buffer, &stride, &offset);
     }
 
-    // Once everything is drawn.
-    Pixels Picture() {
-        device.Finish();
-        return device.Contents(target);
+    // Two triangles from corner to corner.
+    void SetRectangle(float left, float top, float right, float bottom, float z = 0,
+                      const std::array<float, 4>& extra = {}) {
+        SetVertices({{left, top, z, 1, extra},
+                     {right, top, z, 1, extra},
+                     {left, bottom, z, 1, extra},
+                     {left, bottom, z, 1, extra},
+                     {right, top, z, 1, extra},
+                     {right, bottom, z, 1, extra}});
     }
 
+    Pixels Picture() { return ReadPicture(device, target, kind); }
+
     host::Device& device;
+    const host::Texture kind;
     const D3D10DDI_HRESOURCE target;
     const D3D10DDI_HRENDERTARGETVIEW view;
 };

@@ -1,3 +1,4 @@
+#include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/hardware/commands/vertex_input.h"
@@ -38,10 +39,11 @@ void DDI_CALL IaSetIndexBuffer(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuf
     Device& device = DeviceFrom(hDevice);
     Resource* const buffer = ResourceFrom(hBuffer);
     if (buffer) PrepareResourceForUse(device, *buffer);
-    if (Failed(BeginGraphicsCall(device, {.commands = SizeOf<IndexBuffer, VfState>}))) return;
+    if (Failed(BeginGraphicsCall(device, {.commands = 2 * kBarrierBytes + SizeOf<IndexBuffer, VfState>}))) return;
 
     CommandStream& stream = device.commands.stream;
     if (buffer) {
+        FlushWrites(device, buffer->main);
         const std::optional<IndexFormat> indices = IndexFormatOf(format);
         stream.Write(Use(device, *buffer, indices.value_or(IndexFormat::Byte), offset),
                      VfState{indices ? CutIndexOf(*indices) : 0});

@@ -27,7 +27,7 @@ VertexBuffer Use(Device& device, Resource& buffer, uint32_t slot, uint32_t strid
 
 void DDI_CALL IaSetVertexBuffers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,
                                  const D3D10DDI_HRESOURCE* phBuffers, const UINT* pStrides, const UINT* pOffsets) {
-    constexpr SpaceNeed kNeed{.commands = kBarrierBytes + SizeOf<VertexBuffers> + kSlots * SizeOf<VertexBuffer>};
+    constexpr SpaceNeed kNeed{.commands = 3 * kBarrierBytes + SizeOf<VertexBuffers> + kSlots * SizeOf<VertexBuffer>};
     Device& device = DeviceFrom(hDevice);
     startSlot = std::min(startSlot, kSlots);
     const std::span buffers(phBuffers, std::min(count, kSlots - startSlot));
@@ -40,6 +40,9 @@ void DDI_CALL IaSetVertexBuffers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT 
         const Resource* const first = ResourceFrom(buffers[0]);
         const bool isStreamOutput = first && first->desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
         device.facts.drawAutoSource = isStreamOutput ? buffers[0] : D3D10DDI_HRESOURCE{};
+    }
+    for (const D3D10DDI_HRESOURCE handle : buffers) {
+        if (Resource* const buffer = ResourceFrom(handle)) FlushWrites(device, buffer->main);
     }
     if (!buffers.empty()) {
         if constexpr (kFamily == Family::Kin9) EmitBarrier(device, Barrier::VertexFetchInvalidate);

@@ -51,7 +51,7 @@ struct Marking<group, void(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...)> {
     static void DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
         Device& device = DeviceFrom(hDevice);
         if constexpr (constexpr auto stage = StageWithShader(group); stage.has_value()) {
-            if (&NoteShader) NoteShader(device, *stage, std::get<0>(std::tuple(arguments...)));
+            NoteShader(device, *stage, std::get<0>(std::tuple(arguments...)));
         }
         device.marks.stateDirty |= MaskOf(group);
     }

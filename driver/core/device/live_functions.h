@@ -44,6 +44,6 @@ private:
 };
 
 // For the folder that binds shaders: an application has set one, which the next draw will bind. Costs a few stores.
-[[gnu::weak]] void NoteShader(Device& device, Stage stage, D3D10DDI_HSHADER shader);
+void NoteShader(Device& device, Stage stage, D3D10DDI_HSHADER shader);
 
 }  // namespace CORE

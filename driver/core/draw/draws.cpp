@@ -1,4 +1,5 @@
 // The runtime's draws: each brings the bound state into the batch, writes one primitive and looks after the batch.
+#include "driver/core/bindings/stream_output.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/device/entry_points.h"
@@ -6,7 +7,6 @@
 #include "driver/core/draw/validation.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
-#include "driver/core/resources/resource.h"
 
 namespace CORE {
 
@@ -107,10 +107,10 @@ void DDI_CALL DrawAuto(D3D10DDI_HDEVICE hDevice) {
     Device& device = DeviceFrom(hDevice);
     if (!ResourceFrom(device.facts.drawAutoSource)) return;
     if (!ValidateDrawState(device, true)) return;
-    GpuAllocation& filledSize = ResourceFrom(device.facts.drawAutoSource)->filledSize;
-    ReadByCommands(device, filledSize);
+    Resource& source = *ResourceFrom(device.facts.drawAutoSource);
+    ReadByCommands(device, source.filledSize);
     device.commands.stream.Write(MiLoadRegisterMem{.target = Register::DrawAutoVertices,
-                                                   .address = AddressOf(filledSize),
+                                                   .address = FilledSizeAddress(device, source, false),
                                                    .global = IsGlobalAddress(device, MemoryUsage::RegisterLoad)});
     WritePrimitive(device, AsBound(device, {.verticesFromRegister = true}));
     FinishDraw(device);

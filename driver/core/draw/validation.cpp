@@ -6,6 +6,7 @@
 #include "driver/core/device/tool_link.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/stages/program_choice.h"
+#include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/shaders/stages/vertex_space.h"
 #include "driver/core/stage_traits.h"
 
@@ -67,7 +68,8 @@ HRESULT SendMissingState(Device& device) {
 
 // --- what the draw writes itself -------------------------------------------------------------------------------------
 
-constexpr uint32_t kOwnBytes = kPrimitiveBytes + kVertexSpaceBytes + kPipelineSwitchBytes + 2 * kBarrierBytes;
+constexpr uint32_t kOwnBytes =
+    kPrimitiveBytes + kVertexSpaceBytes + kPipelineSwitchBytes + SizeOf<HullStage> + kBarrierBytes;
 
 SpaceNeed OwnNeed(const Device& device) {
     SpaceNeed need{.commands = kOwnBytes};
@@ -81,6 +83,7 @@ void WriteOwnState(Device& device) {
     if (device.marks.urbDirty) DivideVertexSpace(device);
     EmitBindingTables(device, device.shaders.on);
     EmitPushConstants(device);
+    RepeatHullStage(device);
     if (device.shaders.writeUavs) EmitBarrier(device, Barrier::RenderTargetFlush);  // the draws before may write there
 }
 

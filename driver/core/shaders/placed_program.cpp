@@ -118,7 +118,7 @@ HRESULT PlacePrograms(Device& device, std::span<const ProgramToPlace> programs, 
         if (const HRESULT hr = PlaceDataOf(device, place); Failed(hr)) return hr;
         place.program.compiled = &place.compiled;
         place.program.memory = &memory;
-        if (PrepareCommands) PrepareCommands(device, place.program);
+        PrepareCommands(device, place.program);
     }
     return S_OK;
 }

@@ -82,7 +82,7 @@ namespace {
 void ApplyMode(Device& device, PlacedProgram& program, uint32_t mode) {
     if (mode == kOtherMode) return;
     program.widths = kPixelWidths[mode];
-    if (PrepareCommands) PrepareCommands(device, program);
+    PrepareCommands(device, program);
 }
 
 }  // namespace

@@ -56,6 +56,7 @@ private:
 
     void AddKernel(CompiledProgram& program, size_t place, uint32_t lanes);
     isa::KernelHeader HeaderFor(uint32_t lanes) const;
+    uint32_t VerticesOfPrimitive() const;
     uint32_t ScratchFor(uint32_t lanes) const;
     uint32_t ChooseWidths() const;
 
@@ -116,6 +117,13 @@ ProgramPointer Compilation::Run() {
 
 // --- kernels
 
+uint32_t Compilation::VerticesOfPrimitive() const {
+    constexpr std::array<uint8_t, 8> kVertices = {0, 1, 2, 3, 0, 0, 4, 6};
+    const auto primitive = static_cast<uint32_t>(declarations_.inputPrimitive);
+    const auto firstPatch = static_cast<uint32_t>(GsPrimitive::Patch1);
+    return primitive >= firstPatch ? primitive - firstPatch + 1 : kVertices[primitive];
+}
+
 // Small arrays stay in registers.
 uint32_t Compilation::ScratchFor(uint32_t lanes) const {
     constexpr uint32_t kMostInRegisters = 16, kLeast = 1024;
@@ -142,6 +150,7 @@ isa::KernelHeader Compilation::HeaderFor(uint32_t lanes) const {
             break;
         case Program::Geometry:
             header.outputs += static_cast<uint16_t>(translator_.VertexHeader());
+            header.inputVertices = static_cast<uint16_t>(VerticesOfPrimitive());
             header.outputVertices = static_cast<uint16_t>(declarations_.maximumVertices);
             break;
         case Program::Hull:
@@ -278,14 +287,10 @@ void Compilation::Describe(CompiledDomainProgram& program) {
 void Compilation::Describe(CompiledGeometryProgram& program) {
     constexpr uint32_t kEightPrimitives = 3, kStreamFormat = 1, kCutFormat = 0;
     constexpr uint32_t kPairBits = 256;
-    constexpr std::array<uint8_t, 8> kVertices = {0, 1, 2, 3, 0, 0, 4, 6};
-    const auto primitive = static_cast<uint32_t>(declarations_.inputPrimitive);
-    const auto firstPatch = static_cast<uint32_t>(GsPrimitive::Patch1);
-
     program.input = {kVertexHeader / 2, InPairs(CountRegisters(declarations_.inputs))};
     program.output = DescribeOutput();
     program.dispatchMode = kEightPrimitives;
-    program.expectedVertices = primitive >= firstPatch ? primitive - firstPatch + 1 : kVertices[primitive];
+    program.expectedVertices = VerticesOfPrimitive();
     program.instances = declarations_.geometryInstances;
     program.includesPrimitiveId = used_.Reads(isa::SystemValue::PrimitiveId);
     program.topology = static_cast<uint32_t>(declarations_.topology);

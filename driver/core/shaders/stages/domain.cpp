@@ -7,13 +7,13 @@ namespace {
 void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
     const auto& program = placed.As<CompiledDomainProgram>();
     const bool hasSecond{program.kernels[1]};
-    commands.Write(DomainStage{.program = StageProgramOf(device, placed, program.input),
-                               .output = StageOutputOf(program.output),
-                               .secondKernel = hasSecond ? AddressOf(*placed.memory, placed.offsets[1]) : 0,
-                               .dispatchMode = kDomainDispatchMode[program.dispatchMode],
-                               .computeW = program.computesW,
-                               .cacheDisable = program.disablesCache ||
-                                               device.adapter.info.Has(adapter_info::kNoDomainCache)});
+    commands.Write(
+        DomainStage{.program = StageProgramOf(device, placed, program.input),
+                    .output = StageOutputOf(program.output),
+                    .secondKernel = hasSecond ? AddressOf(*placed.memory, placed.offsets[1]) : 0,
+                    .dispatchMode = kDomainDispatchMode[program.dispatchMode],
+                    .computeW = program.computesW,
+                    .cacheDisable = program.disablesCache || device.adapter.info.Has(adapter_info::kNoDomainCache)});
 }
 constexpr auto kUnbound = Join(kUnboundDomainStage);
 

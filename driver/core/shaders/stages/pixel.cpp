@@ -28,7 +28,8 @@ std::array<PixelKernel, 3> KernelsOf(const PlacedProgram& placed) {
 
 uint32_t WidthsOf(const CompiledProgram& program) {
     uint32_t widths = 0;
-    for (size_t width = 0; width < program.kernels.size(); ++width) widths |= uint32_t{bool(program.kernels[width])} << width;
+    for (size_t width = 0; width < program.kernels.size(); ++width)
+        widths |= uint32_t{bool(program.kernels[width])} << width;
     return widths;
 }
 
@@ -92,8 +93,8 @@ void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter co
                            .barycentrics = program.barycentricModes},
                    SetupOf(program), SwizzleOf(program));
 }
-constexpr auto kUnbound = Join(kUnboundPixelStage, kUnboundPixelStageExtra, WmState{}, kUnboundAttributeSetup,
-                               kUnboundAttributeSwizzle);
+constexpr auto kUnbound =
+    Join(kUnboundPixelStage, kUnboundPixelStageExtra, WmState{}, kUnboundAttributeSetup, kUnboundAttributeSwizzle);
 
 // --- variants --------------------------------------------------------------------------------------------------------
 

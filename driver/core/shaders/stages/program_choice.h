@@ -5,8 +5,8 @@
 
 namespace CORE {
 
-inline constexpr StateMask kShaderGroups = MaskOf({StateGroup::PsShader, StateGroup::VsShader, StateGroup::GsShader,
-                                                   StateGroup::HsShader, StateGroup::DsShader});
+inline constexpr StateMask kShaderGroups = MaskOf(
+    {StateGroup::PsShader, StateGroup::VsShader, StateGroup::GsShader, StateGroup::HsShader, StateGroup::DsShader});
 
 // Marks the shaders for which a draw of this kind may want another program than the last one did.
 void MarkForDraw(Device& device, bool drawsOneInstance);

@@ -10,6 +10,8 @@
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/stage_traits.h"
 
+#include <bit>
+
 namespace CORE {
 namespace {
 
@@ -21,10 +23,11 @@ struct ClassInstances {
 };
 
 constexpr uint32_t kDataAlignment = 64;
-constexpr uint32_t kSurfaces = 3;
+constexpr uint32_t kSurfaces = 4;
 
 SpaceNeed NeedOf(Stage stage, const BoundShader& bound) {
-    SpaceNeed need{.commands = sizeof(StageCommands), .surfaces = (kSurfaces + 1) * sizeof(SurfaceState)};
+    SpaceNeed need{.commands = sizeof(StageCommands) + SizeOf<StateSip>,
+                   .surfaces = (kSurfaces + 1) * sizeof(SurfaceState)};
     if (bound.program) need.dynamic = bound.program->compiled->interfaceDataSize + kDataAlignment;
     if (stage == Stage::Geometry) need.commands += kStreamOutputBytes;
     return need;
@@ -53,10 +56,9 @@ uint32_t PutImmediateConstants(Device& device, PlacedProgram* program) {
 
 // The GPU may still read what was written for other instances, so that these get a place of their own.
 uint32_t PutInterfaceData(Device& device, Stage stage, const PlacedProgram* program, const ClassInstances& instances) {
-    constexpr std::array kFill = {
-        &CompilerInterface::fillPixelInterfaces, &CompilerInterface::fillVertexInterfaces,
-        &CompilerInterface::fillGeometryInterfaces, &CompilerInterface::fillHullInterfaces,
-        &CompilerInterface::fillDomainInterfaces};
+    constexpr std::array kFill = {&CompilerInterface::fillPixelInterfaces, &CompilerInterface::fillVertexInterfaces,
+                                  &CompilerInterface::fillGeometryInterfaces, &CompilerInterface::fillHullInterfaces,
+                                  &CompilerInterface::fillDomainInterfaces};
     if (!program || program->compiled->interfaceDataSize == 0) return 0;
     StateHeap& heap = device.commands.dynamicHeap;
     const HeapSpace space = heap.Take(program->compiled->interfaceDataSize, kDataAlignment);
@@ -68,8 +70,8 @@ uint32_t PutInterfaceData(Device& device, Stage stage, const PlacedProgram* prog
     return AllocSurfaceState(device, surface);
 }
 
-// A tool that has put kernels of its own in the place of the driver's may choose again whenever they are bound, and give
-// them a buffer.
+// A tool that has put kernels of its own in the place of the driver's may choose again whenever they are bound, and
+// give them a buffer.
 uint32_t PutToolBuffer(Device& device, Stage stage, PlacedProgram* program) {
     if (!device.tool || !program || !program->toolValue) return 0;
     uint32_t* const kernel = &program->commands.dwords[PartsOf(stage).kernelAt];
@@ -78,6 +80,55 @@ uint32_t PutToolBuffer(Device& device, Stage stage, PlacedProgram* program) {
     SurfaceState surface = DataBuffer(static_cast<uint32_t>(buffer->surfaceSize), MemoryControl(device, *buffer));
     RelocateSurfaceState(device, surface, *buffer, 0, true);
     return AllocSurfaceState(device, surface);
+}
+
+// Code that the GPU runs by itself, and the data that it finds at the first entry of every table.
+void BindSystemRoutine(Device& device) {
+    SystemRoutineMemory& routine = device.compiler->systemRoutine;
+    if (!routine.code) return;
+    ReferenceAllocation(device, routine.code, false);
+    device.commands.stream.Write(StateSip{AddressOf(routine.code)});
+    if (!routine.data) return;
+    SurfaceState surface;
+    surface.MakeBuffer(SurfaceFormat::R32_FLOAT, sizeof(float),
+                       static_cast<uint32_t>(routine.data.surfaceSize / sizeof(float)));
+    RelocateSurfaceState(device, surface, routine.data, 0, true);
+    const uint32_t offset = AllocSurfaceState(device, surface);
+    for (uint32_t stage = 0; stage < kGraphicsStages; ++stage)
+        SetTableEntry(device, Stage(stage), kNullTargetIndex, offset);
+}
+
+// Entries of the table that the program can reach: nobody else's have to be written.
+class TableReach {
+public:
+    TableReach(Stage stage, const CompiledProgram& program) {
+        if (stage == Stage::Pixel) Add(kNullTargetIndex, kFirstTargetIndex + kRenderTargets);
+        for (uint32_t i = 0; i < program.usedViews.size(); ++i)
+            AddSlots(kFirstResourceIndex + 32 * i, program.usedViews[i]);
+        AddSlots(kFirstUavIndex, program.usedUavs);
+        AddSlots(kFirstConstantBufferIndex, program.usedConstantBuffers);
+        if (!program.immediateConstants.empty()) AddSlots(kImmediateConstantsIndex, 1);
+        if (program.interfaceDataSize) AddSlots(kInterfaceDataIndex, 1);
+    }
+
+    void Add(uint32_t from, uint32_t to) {
+        first = std::min(first, from);
+        end = std::max(end, to);
+    }
+    uint32_t first = BindingTable::kEntries, end = 0;
+
+private:
+    void AddSlots(uint32_t index, uint64_t slots) {
+        if (slots) Add(index + std::countr_zero(slots), index + std::bit_width(slots));
+    }
+};
+
+void SetReach(Device& device, Stage stage, const PlacedProgram* program) {
+    if (!program) return;
+    TableReach reach(stage, *program->compiled);
+    if (device.tool) reach.Add(kToolBufferIndex, kToolBufferIndex + 1);
+    if (device.compiler->systemRoutine.data) reach.Add(kNullTargetIndex, kNullTargetIndex + 1);
+    SetTableReach(device, stage, std::min(reach.first, reach.end), reach.end);
 }
 
 // --- constants in registers ------------------------------------------------------------------------------------------
@@ -95,7 +146,8 @@ void PushConstantsOf(Device& device, Stage stage, const PlacedProgram* program) 
     device.marks.cbRangesDirty |= MaskOf(stage);
 }
 
-// --- a stage -----------------------------------------------------------------------------------------------------------
+// --- a stage
+// -----------------------------------------------------------------------------------------------------------
 
 void BindShader(D3D10DDI_HDEVICE hDevice, Stage stage, D3D10DDI_HSHADER hShader, const ClassInstances* instances) {
     Device& device = DeviceFrom(hDevice);
@@ -108,25 +160,27 @@ void BindShader(D3D10DDI_HDEVICE hDevice, Stage stage, D3D10DDI_HSHADER hShader,
 
     SetTableEntry(device, stage, kToolBufferIndex, PutToolBuffer(device, stage, bound.program));
     WriteCommands(device, stage, bound);
+    if (stage == Stage::Pixel) BindSystemRoutine(device);
     if (stage == Stage::Geometry) WriteStreamOutput(device, bound.shader);
     SetTableEntry(device, stage, kImmediateConstantsIndex, PutImmediateConstants(device, bound.program));
     SetTableEntry(device, stage, kInterfaceDataIndex,
                   instances ? PutInterfaceData(device, stage, bound.program, *instances) : 0);
+    SetReach(device, stage, bound.program);
     PushConstantsOf(device, stage, bound.program);
     device.marks.stageDirty &= ~MaskOf(stage);
 }
 
 }  // namespace
 
-#define SHADER_FUNCTIONS(Prefix, stage)                                                                             \
-    void DDI_CALL Prefix##SetShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {                           \
-        BindShader(hDevice, stage, hShader, nullptr);                                                               \
-    }                                                                                                               \
-    void DDI_CALL Prefix##SetShaderWithIfaces(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader,                   \
-                                              UINT numClassInstances, const UINT* pIfaces,                          \
-                                              const D3D11DDIARG_POINTERDATA* pPointerData) {                        \
-        const ClassInstances instances{numClassInstances, pIfaces, pPointerData};                                   \
-        BindShader(hDevice, stage, hShader, &instances);                                                            \
+#define SHADER_FUNCTIONS(Prefix, stage)                                                           \
+    void DDI_CALL Prefix##SetShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {         \
+        BindShader(hDevice, stage, hShader, nullptr);                                             \
+    }                                                                                             \
+    void DDI_CALL Prefix##SetShaderWithIfaces(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader, \
+                                              UINT numClassInstances, const UINT* pIfaces,        \
+                                              const D3D11DDIARG_POINTERDATA* pPointerData) {      \
+        const ClassInstances instances{numClassInstances, pIfaces, pPointerData};                 \
+        BindShader(hDevice, stage, hShader, &instances);                                          \
     }
 SHADER_FUNCTIONS(Ps, Stage::Pixel)
 SHADER_FUNCTIONS(Vs, Stage::Vertex)

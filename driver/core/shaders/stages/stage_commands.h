@@ -17,6 +17,6 @@ struct StageCommands {
 
 // Fills `commands` when the kernels have their place in memory, on the thread that compiled them. It may look at the
 // program and the adapter, and at nothing that draws change.
-[[gnu::weak]] void PrepareCommands(const Device& device, PlacedProgram& program);
+void PrepareCommands(const Device& device, PlacedProgram& program);
 
 }  // namespace CORE

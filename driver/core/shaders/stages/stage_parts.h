@@ -68,12 +68,16 @@ extern const StageParts kPixelParts, kVertexParts, kGeometryParts, kHullParts, k
 // A geometry program's output may be drawn as rectangles while other state allows it. Says whether that has changed.
 bool FitRectangles(const Device& device, PlacedProgram& program);
 
+// For every draw: some adapters forget the hull stage after the last one. The caller has made room.
+void RepeatHullStage(Device& device);
+
 // What a shader writes to buffers, with or without a program. The caller has made room.
 inline constexpr uint32_t kStreamOutputBytes =
     SizeOf<StreamOutput, StreamOutputDeclarations> + 128 * SizeOf<StreamOutputRow>;
 void WriteStreamOutput(Device& device, const ShaderObject* shader);
 
-// --- what the stages before the rasterizer have in common --------------------------------------------------------------
+// --- what the stages before the rasterizer have in common
+// --------------------------------------------------------------
 
 StageProgram StageProgramOf(const Device& device, const PlacedProgram& program, const VertexInput& input);
 StageOutput StageOutputOf(const VertexOutput& output);

@@ -1,0 +1,175 @@
+// Draws whose vertices or arguments the GPU finds in buffers that it has written itself, or that an application fills.
+#include "tests/colors.h"
+#include "tests/device_test.h"
+#include "tests/drawing.h"
+
+#include <cstring>
+
+namespace {
+
+constexpr UINT kSize = 16;
+constexpr uint32_t kWhiteTexel = 0xFFFFFFFF;
+
+class BufferDraws : public DeviceTest {
+protected:
+    BufferDraws() {
+        drawing.SetShaders(kPassPosition, kWhitePixels);
+        device.ClearRenderTargetView(drawing.view, kRed.data());
+    }
+
+    // A square of 4 x 4 pixels at each of these places, counted in squares. Its six vertices are in one buffer.
+    void SetSquares(UINT count) {
+        std::vector<Vertex> vertices;
+        for (UINT i = 0; i < count; ++i) {
+            const float left = -1 + static_cast<float>(i % 4) / 2, top = 1 - static_cast<float>(i / 4) / 2;
+            const float right = left + 0.5f, bottom = top - 0.5f;
+            for (const auto& [x, y] :
+                 {std::pair{left, top}, {right, top}, {left, bottom}, {left, bottom}, {right, top}, {right, bottom}})
+                vertices.push_back({x, y});
+        }
+        drawing.SetVertices(vertices);
+    }
+
+    // Which squares are white; all others have to be red.
+    std::vector<UINT> Drawn() {
+        const Pixels picture = drawing.Picture();
+        std::vector<UINT> drawn;
+        for (UINT i = 0; i < 16; ++i) {
+            const uint32_t texel = picture[i / 4 * 4 * kSize + i % 4 * 4];
+            if (texel == kWhiteTexel) drawn.push_back(i);
+            for (UINT pixel = 0; pixel < 16; ++pixel)
+                EXPECT_EQ(picture[(i / 4 * 4 + pixel / 4) * kSize + i % 4 * 4 + pixel % 4], texel);
+        }
+        return drawn;
+    }
+
+    Drawing drawing{device, kSize, kSize};
+};
+ON_BOTH_FAMILIES(BufferDraws);
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST_P(BufferDraws, TakeArgumentsFromABuffer) {
+    SetSquares(16);
+    const std::vector<UINT> arguments = {0, 0, 0, 0, 12, 1, 18, 0};
+    const auto buffer = CreateBuffer(device, arguments, kVertices);
+    device.DrawInstancedIndirect(buffer, 16);
+    device.DrawInstancedIndirect(buffer, 20);  // reaches behind the end
+    EXPECT_THAT(Drawn(), ElementsAre(3, 4));
+
+    std::vector<uint16_t> indices(96);
+    for (uint16_t i = 0; i < 96; ++i) indices[i] = i;
+    device.IaSetIndexBuffer(CreateBuffer(device, indices, kIndices), DXGI_FORMAT_R16_UINT, 0);
+    device.ClearRenderTargetView(drawing.view, kRed.data());
+    device.DrawIndexedInstancedIndirect(CreateBuffer(device, std::vector<UINT>{6, 1, 12, 6, 0}, kVertices), 0);
+    EXPECT_THAT(Drawn(), ElementsAre(3));
+}
+
+// --- many at once ----------------------------------------------------------------------------------------------------
+
+// The contents of an update that ask for draws: a tag, two codes, and what the draws need.
+struct Request {
+    const char* tag = "DX11KLVXRESCFUNC";
+    UINT code = 0x40043;
+    UINT part = 0;
+    UINT count = 0, offset = 0, stride = 0;
+
+    std::vector<UINT> Dwords() const {
+        const bool isLong = tag[0] == 'D' && tag[4] == 'K';
+        const size_t function = isLong ? 7 : 5, request = isLong ? 10 : 8;
+        std::vector<UINT> dwords(request + 5);
+        std::memcpy(dwords.data(), tag, 16);
+        dwords[function] = dwords[request] = code;
+        dwords[request + 1] = part;
+        dwords[request + 2] = count;
+        dwords[request + 3] = offset;
+        dwords[request + 4] = stride;
+        return dwords;
+    }
+};
+
+class MultiDraws : public BufferDraws {
+protected:
+    static constexpr UINT kStride = 20;
+
+    MultiDraws() {
+        SetSquares(16);
+        std::vector<UINT> records;
+        for (UINT i = 0; i < 40; ++i) records.insert(records.end(), {6, 1, i % 16 * 6, 0, 0});
+        arguments = CreateBuffer(device, records, kVertices);
+        counts = CreateBuffer(device, std::vector<UINT>{0, 2, 20}, kVertices);
+    }
+
+    void Ask(D3D10DDI_HRESOURCE buffer, const Request& request, UINT bytes = 0) {
+        const std::vector<UINT> contents = request.Dwords();
+        const auto size = static_cast<INT>(bytes ? bytes : contents.size() * 4);
+        const D3D10_DDI_BOX box{0, 0, 0, size, 1, 1};
+        device.Update(buffer, contents.data(), 0, 0, 0, &box);
+    }
+    // The call that carries a request out; its own arguments would draw the last square.
+    void Trigger() { device.DrawInstancedIndirect(arguments, 15 * kStride); }
+
+    D3D10DDI_HRESOURCE arguments, counts;
+};
+INSTANTIATE_TEST_SUITE_P(, MultiDraws, testing::ValuesIn(host::kFamilies),
+                         [](const auto& family) { return std::string(host::NameOf(family.param)); });
+
+TEST_P(MultiDraws, DrawAsManyAsAskedFor) {
+    const struct {
+        const char* name;
+        std::vector<std::pair<bool, Request>> requests;  // of the counts, or of the arguments
+        std::vector<UINT> drawn;
+    } kCases[] = {
+        {"a few", {{false, {.count = 3, .offset = kStride, .stride = kStride}}}, {1, 2, 3}},
+        {"another tag", {{false, {.tag = "KLVXEXTNSTATEOBJ", .count = 1, .stride = kStride}}}, {0}},
+        {"many", {{false, {.count = 17, .offset = 0, .stride = 2 * kStride}}}, {0, 2, 4, 6, 8, 10, 12, 14}},
+        {"as a buffer says",
+         {{false, {.code = 0x40045, .stride = kStride}}, {true, {.code = 0x40045, .part = 1, .count = 8, .offset = 4}}},
+         {0, 1}},
+        {"many, as a buffer says",
+         {{false, {.code = 0x40045, .stride = kStride}},
+          {true, {.code = 0x40045, .part = 1, .count = 30, .offset = 4}}},
+         {0, 1}},
+        {"none", {{false, {.count = 0, .stride = kStride}}}, {}},
+        {"another kind while one waits",
+         {{false, {.count = 1, .stride = kStride}}, {false, {.code = 0x40044, .count = 2, .stride = kStride}}},
+         {0}},
+        {"a kind that nobody knows", {{false, {.code = 0x40047, .count = 1, .stride = kStride}}}, {15}},
+        {"behind the end", {{false, {.count = 2, .offset = 39 * kStride, .stride = kStride}}}, {7}},
+    };
+    for (const auto& [name, requests, drawn] : kCases) {
+        SCOPED_TRACE(name);
+        device.ClearRenderTargetView(drawing.view, kRed.data());
+        for (const auto& [ofCounts, request] : requests) Ask(ofCounts ? counts : arguments, request);
+        Trigger();
+        EXPECT_EQ(Drawn(), drawn);
+        Trigger();  // nothing waits any more
+        std::vector<UINT> withLast = drawn;
+        if (withLast.empty() || withLast.back() != 15) withLast.push_back(15);
+        EXPECT_EQ(Drawn(), withLast);
+    }
+}
+
+// What is too short to be a request, or part of other contents, is written like anything else.
+TEST_P(MultiDraws, OtherUpdatesKeepTheirContents) {
+    const auto buffer = device.Create(host::Buffer{.size = 256, .bind = kVertices});
+    const std::vector<UINT> contents = Request{.count = 1, .stride = kStride}.Dwords();
+    Ask(buffer, {.count = 1, .stride = kStride}, 28);
+    device.Finish();
+    EXPECT_EQ(device.Contents(buffer)[7], 0u);
+    EXPECT_EQ(device.Contents(buffer)[2], contents[2]);
+    Ask(buffer, {.count = 1, .stride = kStride}, 40);  // ends before the request does
+    Trigger();
+    EXPECT_THAT(Drawn(), ElementsAre(15));
+}
+
+TEST_P(MultiDraws, GoWithTheirBuffer) {
+    const auto buffer = CreateBuffer(device, std::vector<UINT>{6, 1, 0, 0}, kVertices);
+    Ask(buffer, {.count = 1, .stride = 16});
+    device.Destroy(buffer);
+    Trigger();
+    EXPECT_THAT(Drawn(), ElementsAre(15));
+}
+
+}  // namespace
