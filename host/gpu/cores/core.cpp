@@ -237,7 +237,7 @@ bool ShaderCore::RunPixelWork(const isa::Instruction& instruction, LaneMask lane
             const Place place = instruction.op == Op::AttributeAtCentroid ? Place::Centroid
                                 : instruction.op == Op::AttributeAtSample ? Place::Sample
                                                                           : Place::Offset;
-            LaneRegister where, attribute;
+            LaneRegister where, attribute{};
             for (uint32_t i = 0; i < 4; ++i) where[i] = *from[1][i];
             const isa::Operand& source = instruction.from[0];
             work_.Interpolate(IndexOf(source.index)[std::countr_zero(lanes)], place, where, attribute);

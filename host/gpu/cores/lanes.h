@@ -34,8 +34,9 @@ struct alignas(16) Lanes {
     void Fill(uint32_t all) { value.fill(all); }
 };
 
+// Not zero unless it is made so: most of them are filled right away.
 struct LaneRegister {
-    std::array<Lanes, 4> components{};
+    std::array<Lanes, 4> components;
 
     Lanes& operator[](uint32_t component) { return components[component]; }
     const Lanes& operator[](uint32_t component) const { return components[component]; }

@@ -12,12 +12,13 @@ enum AddressMode : uint8_t { kWrap = 0, kMirror = 1, kClamp = 2, kBorder = 4, kM
 
 constexpr int32_t kOutside = -1;  // where the border colour stands
 
-int32_t Modulo(int64_t value, int32_t size) {
-    const auto rest = static_cast<int32_t>(value % size);
+int32_t Modulo(int32_t value, int32_t size) {
+    const int32_t rest = value % size;
     return rest < 0 ? rest + size : rest;
 }
 
-int32_t AddressedTexel(uint8_t mode, int64_t texel, int32_t size) {
+int32_t AddressedTexel(uint8_t mode, int32_t texel, int32_t size) {
+    if (texel >= 0 && texel < size) return texel;
     switch (mode) {
         case kWrap:
             return Modulo(texel, size);
@@ -26,11 +27,11 @@ int32_t AddressedTexel(uint8_t mode, int64_t texel, int32_t size) {
             return place < size ? place : 2 * size - 1 - place;
         }
         case kBorder:
-            return texel < 0 || texel >= size ? kOutside : static_cast<int32_t>(texel);
+            return kOutside;
         case kMirrorOnce:
-            return static_cast<int32_t>(std::min<int64_t>(texel < 0 ? -texel - 1 : texel, size - 1));
+            return std::min(texel < 0 ? -texel - 1 : texel, size - 1);
         default:
-            return static_cast<int32_t>(std::clamp<int64_t>(texel, 0, size - 1));
+            return std::clamp(texel, 0, size - 1);
     }
 }
 
@@ -146,7 +147,7 @@ public:
 
     float Extent(uint32_t dimension) const { return static_cast<float>(Texels(dimension)); }
 
-    Numbers operator()(const std::array<int64_t, 3>& texel, uint32_t slice) const {
+    Numbers operator()(const std::array<int32_t, 3>& texel, uint32_t slice) const {
         const Color color = Read(texel, slice);
         Numbers numbers;
         for (int i = 0; i < 4; ++i) numbers[i] = std::bit_cast<float>(color[i]);
@@ -154,7 +155,7 @@ public:
         return numbers;
     }
 
-    Color Read(const std::array<int64_t, 3>& texel, uint32_t slice) const {
+    Color Read(const std::array<int32_t, 3>& texel, uint32_t slice) const {
         if (lookup_.isCube) return ReadFace(texel[0], texel[1], slice);
         SurfaceView::Place place{.z = static_cast<int32_t>(slice), .level = level_};
         for (uint32_t i = 0; i < lookup_.dimensions; ++i) {
@@ -171,22 +172,20 @@ private:
     }
 
     // Filters reach across the edges of a cube.
-    Color ReadFace(int64_t x, int64_t y, uint32_t slice) const {
+    Color ReadFace(int32_t x, int32_t y, uint32_t slice) const {
         const int32_t size = Texels(0);
         uint32_t face = slice % kCubeFaces;
         const uint32_t cube = slice - face;
         if (x < 0 || y < 0 || x >= size || y >= size) {
-            const auto centre = [&](int64_t texel) {
+            const auto centre = [&](int32_t texel) {
                 return (static_cast<float>(texel) + 0.5f) / static_cast<float>(size);
             };
             const FacePoint beyond = FacePointOf(DirectionOf(face, centre(x), centre(y)));
             face = beyond.face;
-            x = static_cast<int64_t>(beyond.u * static_cast<float>(size));
-            y = static_cast<int64_t>(beyond.v * static_cast<float>(size));
+            x = static_cast<int32_t>(beyond.u * static_cast<float>(size));
+            y = static_cast<int32_t>(beyond.v * static_cast<float>(size));
         }
-        const auto inside = [&](int64_t texel) {
-            return static_cast<int32_t>(std::clamp<int64_t>(texel, 0, size - 1));
-        };
+        const auto inside = [&](int32_t texel) { return std::clamp(texel, 0, size - 1); };
         return texture_.Read({inside(x), inside(y), static_cast<int32_t>(cube + face), level_});
     }
 
@@ -196,6 +195,11 @@ private:
     const uint32_t level_;
     const SurfaceView::Size size_;
 };
+
+// The hardware weighs in steps of 1/256.
+float InSteps(float weight) {
+    return static_cast<float>(static_cast<int32_t>(weight * 256 + 0.5f)) / 256;
+}
 
 // Far outside, a coordinate has no texel any more.
 float Sane(float coordinate) {
@@ -231,21 +235,20 @@ private:
 Numbers FilterLevel(const Sampler& sampler, SurfaceView& texture, const TextureLookup& lookup,
                     const SampledPoint& place, uint32_t level, bool isLinear) {
     const TexelReader read(sampler, texture, lookup, level);
-    std::array<int64_t, 3> first{};
+    std::array<int32_t, 3> first{};
     std::array<float, 3> fraction{};
     for (uint32_t i = 0; i < lookup.dimensions; ++i) {
         const float texel = Sane(place.at[i] * read.Extent(i)) - (isLinear ? 0.5f : 0);
         const float whole = std::floor(texel);
-        // The hardware weighs in steps of 1/256.
-        fraction[i] = isLinear ? std::nearbyint((texel - whole) * 256) / 256 : 0;
-        first[i] = static_cast<int64_t>(whole) + lookup.offset[i];
+        fraction[i] = isLinear ? InSteps(texel - whole) : 0;
+        first[i] = static_cast<int32_t>(whole) + lookup.offset[i];
     }
     if (!isLinear) return read(first, place.slice);
 
     Mixture mixture(sampler.reduction);
     for (uint32_t corner = 0; corner < 1u << lookup.dimensions; ++corner) {
         float weight = 1;
-        std::array<int64_t, 3> texel = first;
+        std::array<int32_t, 3> texel = first;
         for (uint32_t i = 0; i < lookup.dimensions; ++i) {
             const bool isNext = corner >> i & 1;
             texel[i] += isNext;
@@ -266,7 +269,7 @@ Numbers FilterMips(const Sampler& sampler, SurfaceView& texture, const TextureLo
         return FilterLevel(sampler, texture, lookup, place, level(lod + 0.5f), isLinear);
 
     const uint32_t low = level(lod);
-    const float fraction = std::nearbyint((std::max(lod, 0.0f) - static_cast<float>(low)) * 256) / 256;
+    const float fraction = InSteps(std::max(lod, 0.0f) - static_cast<float>(low));
     const Numbers larger = FilterLevel(sampler, texture, lookup, place, low, isLinear);
     if (fraction <= 0 || low == last) return larger;
     Mixture mixture(sampler.reduction);
@@ -342,9 +345,9 @@ Color SampleTexture(const Sampler& sampler, SurfaceView& texture, const TextureL
     if (encoding == Encoding::Uint || encoding == Encoding::Sint) {
         const SampledPoint place = PlaceOf(texture, lookup);
         const TexelReader read(sampler, texture, lookup, static_cast<uint32_t>(lod));
-        std::array<int64_t, 3> texel{};
+        std::array<int32_t, 3> texel{};
         for (uint32_t i = 0; i < lookup.dimensions; ++i)
-            texel[i] = static_cast<int64_t>(std::floor(Sane(place.at[i] * read.Extent(i)))) + lookup.offset[i];
+            texel[i] = static_cast<int32_t>(std::floor(Sane(place.at[i] * read.Extent(i)))) + lookup.offset[i];
         return read.Read(texel, place.slice);
     }
 
@@ -366,11 +369,11 @@ Color GatherTexels(const Sampler& sampler, SurfaceView& texture, const TextureLo
     if (texture.IsNull() || sampler.disabled) return {};
     const SampledPoint place = PlaceOf(texture, lookup);
     const TexelReader read(sampler, texture, lookup, 0);
-    std::array<int64_t, 3> first{};
+    std::array<int32_t, 3> first{};
     for (uint32_t i = 0; i < 2; ++i)
-        first[i] = static_cast<int64_t>(std::floor(Sane(place.at[i] * read.Extent(i)) - 0.5f)) + lookup.offset[i];
+        first[i] = static_cast<int32_t>(std::floor(Sane(place.at[i] * read.Extent(i)) - 0.5f)) + lookup.offset[i];
     const auto at = [&](int x, int y) {
-        const std::array<int64_t, 3> texel = {first[0] + x, first[1] + y, 0};
+        const std::array<int32_t, 3> texel = {first[0] + x, first[1] + y, 0};
         return lookup.compares ? std::bit_cast<uint32_t>(read(texel, place.slice)[0])
                                : read.Read(texel, place.slice)[component];
     };
