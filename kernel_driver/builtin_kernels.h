@@ -8,10 +8,24 @@
 // Built-in kernels begin with their number, 0x4B in its highest byte. Real hardware needs real kernels in their place.
 enum class KernelNumber : uint32_t {
     None = 0,
-    ClearTarget = 0x4B000001,   // fills the rectangle with the vertices' colour
-    WriteDepthStencil,          // draws no colour
-    CopyTexels,                 // from surface 1, where attribute 1 says, to surface 0
-    JoinDepthStencil,           // the same from depth in surface 1 and stencil in surface 2
+    ClearTarget = 0x4B000001,  // fills the rectangle with the vertices' colour
+    WriteDepthStencil,         // draws no colour
+    CopyTexels,                // from surface 1, where attribute 1 says, to surface 0
+    JoinDepthStencil,          // the same from depth in surface 1 and stencil in surface 2
+    ReduceTexels,              // from surface 1 through the sampler, where attribute 1 says, to surface 0
+    ReduceSlices,              // the mean of that and the same from surface 2
+
+    // To surface 0 the mean of all samples in surface 1. By log2 of their number; then those for surfaces that are read
+    // with their control surface.
+    Resolve2 = 0x4B000020,
+    Resolve4,
+    Resolve8,
+    Resolve16,
+    ResolveControlled2,
+    ResolveControlled4,
+    ResolveControlled8,
+    ResolveControlled16,
+
     IndirectDraw = 0x4B000101,  // writes one primitive for each set of indirect arguments
 };
 

@@ -30,6 +30,7 @@ const SurfaceState& RelocateView(Device& device, View& view, bool write) {
     SurfaceState& state = view.surfaceState;
     RelocateSurfaceState(device, state, *view.memory, resource->currentOffset + view.offset, write);
     RelocateAuxiliary(device, *resource, state, write);
+    state.Take<surface::kMinimumLod>(resource->surfaceState);
     return state;
 }
 

@@ -28,6 +28,9 @@ extern const BuiltinKernel kClearTargetKernel;
 extern const BuiltinKernel kWriteDepthStencilKernel;
 extern const BuiltinKernel kCopyTexelsKernel;
 extern const BuiltinKernel kJoinDepthStencilKernel;
+extern const BuiltinKernel kReduceTexelsKernel;
+extern const BuiltinKernel kReduceSlicesKernel;
+extern const std::array<BuiltinKernel, 8> kResolveKernels;
 
 // --- for the files of the families -----------------------------------------------------------------------------------
 

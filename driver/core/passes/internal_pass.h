@@ -56,6 +56,26 @@ struct PassRectangle {
     Attribute atRightBottom, atLeftBottom, atLeftTop;
 };
 
+struct TexelArea {
+    uint32_t left, top, width, height;
+};
+
+// A rectangle whose corners carry where its texels are in a source, which may have another size.
+constexpr PassRectangle RectangleOfTexels(const TexelArea& target, const TexelArea& source) {
+    const auto number = [](uint32_t value) { return static_cast<float>(value); };
+    const auto texel = [&](uint32_t x, uint32_t y) {
+        return PassRectangle::Attribute{FloatBits(number(x)), FloatBits(number(y))};
+    };
+    const uint32_t right = source.left + source.width, bottom = source.top + source.height;
+    return {.left = number(target.left),
+            .top = number(target.top),
+            .right = number(target.left + target.width),
+            .bottom = number(target.top + target.height),
+            .atRightBottom = texel(right, bottom),
+            .atLeftBottom = texel(source.left, bottom),
+            .atLeftTop = texel(source.left, source.top)};
+}
+
 // One entry of the binding table. Without memory nothing stands there. The first that is written is the target; a pass
 // for depth or stencil alone has none.
 struct PassSurface {

@@ -8,5 +8,19 @@ const BuiltinKernel kWriteDepthStencilKernel = KernelOf<KernelNumber::WriteDepth
 const BuiltinKernel kCopyTexelsKernel = KernelOf<KernelNumber::CopyTexels, 64, 64, 192>();
 const BuiltinKernel kJoinDepthStencilKernel = KernelOf<KernelNumber::JoinDepthStencil, 192, 128>();
 
+const BuiltinKernel kReduceTexelsKernel = KernelOf<KernelNumber::ReduceTexels, 64, 64>();
+const BuiltinKernel kReduceSlicesKernel = KernelOf<KernelNumber::ReduceSlices, 128, 128>();
+
+const std::array<BuiltinKernel, 8> kResolveKernels = {
+    KernelOf<KernelNumber::Resolve2, 320, 320, 640>(),
+    KernelOf<KernelNumber::Resolve4, 448, 512, 1024>(),
+    KernelOf<KernelNumber::Resolve8, 768, 896, 1792>(),
+    KernelOf<KernelNumber::Resolve16, 1344, 1600, 3200>(),
+    KernelOf<KernelNumber::ResolveControlled2, 512, 576, 1152>(),
+    KernelOf<KernelNumber::ResolveControlled4, 832, 960, 1920>(),
+    KernelOf<KernelNumber::ResolveControlled8, 1472, 1728, 3456>(),
+    KernelOf<KernelNumber::ResolveControlled16, 2752, 3264, 6528>(),
+};
+
 }  // namespace CORE
 #endif

@@ -10,4 +10,11 @@ HRESULT SettleMemory(Device& device, Resource& resource) {
     return resource.auxRecord && isBehind ? ResolveControlSurface(device, resource) : S_OK;
 }
 
+void NoteWritten(Device& device, Resource& resource) {
+    resource.onlyTexel.reset();
+    if (resource.depth) resource.depth->cpuWritten = true;
+    for (uint32_t stage = 0; stage < kStages; ++stage)
+        if (resource.boundCbSlots[stage] != 0) device.marks.cbRangesDirty |= MaskOf(Stage(stage));
+}
+
 }  // namespace CORE

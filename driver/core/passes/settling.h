@@ -10,4 +10,7 @@ namespace CORE {
 // A failure is reported already.
 HRESULT SettleMemory(Device& device, Resource& resource);
 
+// After a pass has written to the resource's memory: the pipeline may have read the old contents already.
+void NoteWritten(Device& device, Resource& resource);
+
 }  // namespace CORE

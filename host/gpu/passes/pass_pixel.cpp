@@ -83,6 +83,11 @@ uint32_t PassPixel::ComponentsOf(uint32_t entry) const {
     return static_cast<uint32_t>(std::ranges::count_if(channels, [](Channel channel) { return channel.bits != 0; }));
 }
 
+bool PassPixel::HoldsIntegers(uint32_t entry) const {
+    const Encoding encoding = pass_.surfaces.At(entry).format->encoding;
+    return encoding == Encoding::Uint || encoding == Encoding::Sint;
+}
+
 // --- texels ----------------------------------------------------------------------------------------------------------
 
 namespace {

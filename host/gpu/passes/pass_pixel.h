@@ -77,6 +77,7 @@ public:
     Texel2D TexelAt(uint32_t attribute) const;
 
     uint32_t ComponentsOf(uint32_t entry) const;  // of the surface's format
+    bool HoldsIntegers(uint32_t entry) const;
 
     // A texel of a surface; zeros outside. Integer formats give integers, all others floats.
     Color Fetch(uint32_t entry, int32_t x, int32_t y, uint32_t slice = 0, uint32_t sample = 0) const;

@@ -2,6 +2,8 @@
 
 #include "host/gpu/commands/state_codes.h"
 
+#include <bit>
+
 namespace host {
 namespace {
 
@@ -52,11 +54,50 @@ void JoinDepthStencil(PassPixel& pixel) {
     pixel.Write(0, isWide ? Color{depth, stencil} : Color{(depth & 0xFFFFFF) | stencil << 24});
 }
 
+Color MeanOf(const std::vector<Color>& colors) {
+    Color mean;
+    for (int i = 0; i < 4; ++i) {
+        double sum = 0;
+        for (const Color& color : colors) sum += std::bit_cast<float>(color[i]);
+        mean[i] = std::bit_cast<uint32_t>(static_cast<float>(sum / static_cast<double>(colors.size())));
+    }
+    return mean;
+}
+
+void ReduceTexels(PassPixel& pixel) {
+    const auto [u, v, r, q] = pixel.Attribute(1);
+    pixel.Write(0, pixel.Filter(1, u, v));
+}
+
+void ReduceSlices(PassPixel& pixel) {
+    const auto [u, v, r, q] = pixel.Attribute(1);
+    pixel.Write(0, MeanOf({pixel.Filter(1, u, v), pixel.Filter(2, u, v)}));
+}
+
+// Integers have no mean that anybody would want.
+template <uint32_t kSamples>
+void Resolve(PassPixel& pixel) {
+    const auto [x, y] = pixel.TexelAt(1);
+    std::vector<Color> samples;
+    for (uint32_t sample = 0; sample < kSamples; ++sample) samples.push_back(pixel.Fetch(1, x, y, 0, sample));
+    pixel.Write(0, pixel.HoldsIntegers(1) ? samples[0] : MeanOf(samples));
+}
+
 constexpr PixelKernel kKernels[] = {
     {KernelNumber::ClearTarget, ClearTarget},
     {KernelNumber::WriteDepthStencil, WriteNothing},
     {KernelNumber::CopyTexels, EachPixel<CopyTexel>},
     {KernelNumber::JoinDepthStencil, EachPixel<JoinDepthStencil>},
+    {KernelNumber::ReduceTexels, EachPixel<ReduceTexels>},
+    {KernelNumber::ReduceSlices, EachPixel<ReduceSlices>},
+    {KernelNumber::Resolve2, EachPixel<Resolve<2>>},
+    {KernelNumber::Resolve4, EachPixel<Resolve<4>>},
+    {KernelNumber::Resolve8, EachPixel<Resolve<8>>},
+    {KernelNumber::Resolve16, EachPixel<Resolve<16>>},
+    {KernelNumber::ResolveControlled2, EachPixel<Resolve<2>>},
+    {KernelNumber::ResolveControlled4, EachPixel<Resolve<4>>},
+    {KernelNumber::ResolveControlled8, EachPixel<Resolve<8>>},
+    {KernelNumber::ResolveControlled16, EachPixel<Resolve<16>>},
 };
 
 }  // namespace

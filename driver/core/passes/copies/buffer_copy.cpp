@@ -65,16 +65,7 @@ public:
 
 private:
     void DrawRows(uint32_t width, uint32_t height, TexelFormat format) {
-        const auto corner = [](uint32_t x, uint32_t y) {
-            return PassRectangle::Attribute{FloatBits(static_cast<float>(x)), FloatBits(static_cast<float>(y))};
-        };
-        const PassRectangle rows{0,
-                                 0,
-                                 static_cast<float>(width),
-                                 static_cast<float>(height),
-                                 corner(width, height),
-                                 corner(0, height),
-                                 corner(0, 0)};
+        const PassRectangle rows = RectangleOfTexels({0, 0, width, height}, {0, 0, width, height});
         const uint32_t pitch = width * format.bytes;
         PassSurface surfaces[] = {
             SurfaceOfRows(device_, to_.memory, to_.offset + done_, pitch, width, height, format, true),

@@ -111,14 +111,6 @@ constexpr Route kRoutes[] = {
 
 // --- before and after ------------------------------------------------------------------------------------------------
 
-// The pipeline may have read the old contents already.
-void NoteWritten(Device& device, Resource& resource) {
-    resource.onlyTexel.reset();
-    if (resource.depth) resource.depth->cpuWritten = true;
-    for (uint32_t stage = 0; stage < kStages; ++stage)
-        if (resource.boundCbSlots[stage] != 0) device.marks.cbRangesDirty |= MaskOf(Stage(stage));
-}
-
 HRESULT Run(Device& device, const Copy& copy) {
     const auto* route = std::ranges::find_if(kRoutes, [&](const Route& row) { return row.fits(device, copy); });
     const HRESULT hr = route->run(device, copy);

@@ -10,13 +10,8 @@ namespace {
 constexpr PassCommands kCopying{{.wm = {.barycentrics = kPerspectivePixel}}};
 constexpr PassCommands kCopyingSamples{{.wm = {.barycentrics = kPerspectivePixel}, .pixelExtra = {.perSample = true}}};
 
-// Elements of a plane, or narrower texels of them.
-struct Area {
-    uint32_t left, top, width, height;
-};
-
 // Blocks that the extent touches count whole. The second plane of a format has half the size.
-Area AreaOf(const CopySide& side, uint32_t plane, const CopyExtent& extent) {
+TexelArea AreaOf(const CopySide& side, uint32_t plane, const CopyExtent& extent) {
     const FormatInfo& format = side.resource.desc.Format();
     const uint32_t shrink = format.planeCount > 1 ? plane + 1 : 1;
     const uint32_t blockWidth = format.blockWidth * shrink, blockHeight = format.blockHeight * shrink;
@@ -25,19 +20,13 @@ Area AreaOf(const CopySide& side, uint32_t plane, const CopyExtent& extent) {
             (side.y + extent.height + blockHeight - 1) / blockHeight - top};
 }
 
-// The corners carry where the texels are in the source.
-PassRectangle RectangleOf(const Area& to, const Area& from) {
-    const auto texel = [](uint32_t x, uint32_t y) {
-        return PassRectangle::Attribute{FloatBits(static_cast<float>(x)), FloatBits(static_cast<float>(y))};
-    };
-    const uint32_t right = from.left + from.width, bottom = from.top + from.height;
-    return {.left = static_cast<float>(to.left),
-            .top = static_cast<float>(to.top),
-            .right = static_cast<float>(to.left + from.width),
-            .bottom = static_cast<float>(to.top + from.height),
-            .atRightBottom = texel(right, bottom),
-            .atLeftBottom = texel(from.left, bottom),
-            .atLeftTop = texel(from.left, from.top)};
+// As many elements as the source has: there the extent is given.
+PassRectangle RectangleOfAreas(const CopySide& to, const CopySide& from, const CopyExtent& extent, uint32_t plane) {
+    const TexelArea source = AreaOf(from, plane, extent);
+    TexelArea target = AreaOf(to, plane, extent);
+    target.width = source.width;
+    target.height = source.height;
+    return RectangleOfTexels(target, source);
 }
 
 // Draws a slice at a time, with the binding table surfaces(slice). Its first entry is the target.
@@ -88,7 +77,7 @@ HRESULT CopyTriples(Device& device, const CopySide& to, const CopyExtent& extent
     for (uint32_t done = 0, count; done < extent.width * 3 && Succeeded(hr); done += count) {
         count = std::min(extent.width * 3 - done, kMostColumns);
         const PassRectangle rectangle =
-            RectangleOf({0, to.y, count, extent.height}, {0, sourceTop, count, extent.height});
+            RectangleOfTexels({0, to.y, count, extent.height}, {0, sourceTop, count, extent.height});
         hr = Draw(device, to, rectangle, extent.depth, [&](uint32_t slice) {
             return std::array{cut(Written(device, to, slice, 0, format), to.x * 3 + done, count),
                               cut(source(slice, format), sourceLeft * 3 + done, count)};
@@ -104,7 +93,7 @@ HRESULT CopyPlane(Device& device, const CopySide& to, const CopySide& from, cons
                            [&](uint32_t slice, TexelFormat format) { return Read(device, from, slice, 0, format); });
     }
     const TexelFormat format = RawTexelsOf(elementBytes);
-    const PassRectangle rectangle = RectangleOf(AreaOf(to, plane, extent), AreaOf(from, plane, extent));
+    const PassRectangle rectangle = RectangleOfAreas(to, from, extent, plane);
     return Draw(device, to, rectangle, extent.depth, [&](uint32_t slice) {
         return std::array{Written(device, to, slice, plane, format), Read(device, from, slice, plane, format)};
     });
@@ -118,7 +107,7 @@ bool IsWide(const CopySide& combined) {
 }
 
 HRESULT TakeApart(Device& device, const CopySide& to, const CopySide& from, const CopyExtent& extent) {
-    const PassRectangle rectangle = RectangleOf(AreaOf(to, 0, extent), AreaOf(from, 0, extent));
+    const PassRectangle rectangle = RectangleOfAreas(to, from, extent, 0);
     const TexelFormat whole = IsWide(from) ? RawTexelsOf(8) : RawTexelsOf(4);
     const HRESULT hr = Draw(device, to, rectangle, extent.depth, [&](uint32_t slice) {
         return std::array{Written(device, to, slice, 0, RawTexelsOf(4)), Read(device, from, slice, 0, whole)};
@@ -134,7 +123,7 @@ HRESULT TakeApart(Device& device, const CopySide& to, const CopySide& from, cons
 }
 
 HRESULT PutTogether(Device& device, const CopySide& to, const CopySide& from, const CopyExtent& extent) {
-    const PassRectangle rectangle = RectangleOf(AreaOf(to, 0, extent), AreaOf(from, 0, extent));
+    const PassRectangle rectangle = RectangleOfAreas(to, from, extent, 0);
     const auto surfaces = [&](uint32_t slice) {
         return std::array{Written(device, to, slice, 0, IsWide(to) ? RawTexelsOf(8) : RawTexelsOf(4)),
                           Read(device, from, slice, 0, RawTexelsOf(4)), Read(device, from, slice, 1, RawTexelsOf(1))};
@@ -155,14 +144,14 @@ HRESULT CopyTexels(Device& device, const CopySide& to, const CopySide& from, con
 
 HRESULT CopyRows(Device& device, const CopySide& to, const LinearTexels& rows, const CopyExtent& extent) {
     const auto source = [&](uint32_t, TexelFormat format) {
-        const Area area = AreaOf(to, 0, extent);
+        const TexelArea area = AreaOf(to, 0, extent);
         return SurfaceOfRows(device, rows.memory, rows.offset, rows.pitch, area.width, area.height, format, false);
     };
     const uint32_t elementBytes = ElementBytesOf(to.resource, 0, to.copy);
     if (elementBytes == kTripleBytes) return CopyTriples(device, to, extent, 0, 0, source);
     const TexelFormat format = RawTexelsOf(elementBytes);
-    const Area area = AreaOf(to, 0, extent);
-    return Draw(device, to, RectangleOf(area, {0, 0, area.width, area.height}), 1, [&](uint32_t slice) {
+    const TexelArea area = AreaOf(to, 0, extent);
+    return Draw(device, to, RectangleOfTexels(area, {0, 0, area.width, area.height}), 1, [&](uint32_t slice) {
         return std::array{Written(device, to, slice, 0, format), source(slice, format)};
     });
 }

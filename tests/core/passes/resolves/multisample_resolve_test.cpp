@@ -1,0 +1,62 @@
+// A resolve takes the mean of the samples, which are put into memory one by one.
+#include "driver/core/resources/resource.h"
+#include "tests/core/core_test.h"
+#include "tests/resource_flags.h"
+
+namespace CORE {
+namespace {
+
+class SUITE(Resolves) : public CoreTest {
+protected:
+    static constexpr uint32_t kWidth = 21, kHeight = 10;
+
+    static float ValueOf(uint32_t sample, uint32_t texel) { return static_cast<float>(texel * sample + sample); }
+
+    // Another value in every sample.
+    void FillSamples(Resource& resource) {
+        GpuAllocation& memory = resource.main;
+        ASSERT_EQ(LockAllocationForCpu(core, LockFlags::Write, memory), S_OK);
+        for (uint32_t sample = 0; sample < resource.desc.sampleCount; ++sample) {
+            std::vector<float> texels(kWidth * kHeight);
+            for (uint32_t i = 0; i < texels.size(); ++i) texels[i] = ValueOf(sample, i);
+            const LayoutRectangle all{.sample = sample, .rowBytes = kWidth * 4, .rows = kHeight};
+            ASSERT_TRUE(core.adapter.layouts->WriteRows(*memory.layout, memory.cpuAddress, all, texels.data(),
+                                                        kWidth * sizeof(float)));
+        }
+    }
+};
+
+TEST_F(SUITE(Resolves), WriteTheMeanOfAllSamples) {
+    const auto target = device.Create(host::Texture{.width = kWidth * 2,
+                                                    .height = kHeight * 2,
+                                                    .format = DXGI_FORMAT_R32_FLOAT,
+                                                    .bind = kTarget,
+                                                    .mips = 2,
+                                                    .slices = 2});
+    for (const UINT samples : {2, 4, 8, 16}) {
+        const auto source = device.Create(host::Texture{.width = kWidth,
+                                                        .height = kHeight,
+                                                        .format = DXGI_FORMAT_R32_FLOAT,
+                                                        .bind = kTarget | kSampled,
+                                                        .samples = samples});
+        FillSamples(*ResourceFrom(source));
+        device.ResourceResolveSubresource(target, 3, source, 0, DXGI_FORMAT_R32_FLOAT);
+        device.Finish();
+        const auto resolved = device.Contents<float>(target, 1, 1);
+        for (uint32_t i = 0; i < resolved.size(); ++i) {
+            float sum = 0;
+            for (uint32_t sample = 0; sample < samples; ++sample) sum += ValueOf(sample, i);
+            ASSERT_FLOAT_EQ(resolved[i], sum / static_cast<float>(samples)) << samples << " samples, texel " << i;
+        }
+        EXPECT_THAT(device.Contents<float>(target, 1, 0), testing::Each(0.0f));
+    }
+}
+
+TEST_F(SUITE(Resolves), RefuseSourcesOfOneSample) {
+    const host::Texture texture{.width = 8, .height = 8, .bind = kTarget};
+    device.ResourceResolveSubresource(device.Create(texture), 0, device.Create(texture), 0, texture.format);
+    EXPECT_THAT(device.TakeErrors(), testing::ElementsAre(E_INVALIDARG));
+}
+
+}  // namespace
+}  // namespace CORE
