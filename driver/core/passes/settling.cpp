@@ -1,13 +1,30 @@
 #include "driver/core/passes/settling.h"
 
 #include "driver/core/passes/resolves/control_surface.h"
+#include "driver/core/resources/pending_work.h"
 
 namespace CORE {
 
+namespace {
+
+bool IsBehind(const Resource& resource) {
+    return resource.auxRecord && (resource.aux.resolvePending || resource.aux.writtenSinceResolve);
+}
+
+}  // namespace
+
 HRESULT SettleMemory(Device& device, Resource& resource) {
     if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
-    const bool isBehind = resource.aux.resolvePending || resource.aux.writtenSinceResolve;
-    return resource.auxRecord && isBehind ? ResolveControlSurface(device, resource) : S_OK;
+    return IsBehind(resource) ? ResolveControlSurface(device, resource) : S_OK;
+}
+
+HRESULT ForgetContents(Device& device, Resource& resource) {
+    if (device.predicationEnabled) return SettleMemory(device, resource);
+    if (resource.pendingClear && resource.pendingClear->IsWaiting()) resource.pendingClear->clear = {};
+    if (IsBehind(resource)) {
+        if (const HRESULT hr = ResetControlSurface(device, resource); Failed(hr)) return hr;
+    }
+    return SettleMemory(device, resource);
 }
 
 void NoteWritten(Device& device, Resource& resource) {

@@ -10,6 +10,10 @@ namespace CORE {
 // A failure is reported already.
 HRESULT SettleMemory(Device& device, Resource& resource);
 
+// The same before all of the resource is overwritten: what was put off need not be done, if the predicate can't hold the
+// writes back.
+HRESULT ForgetContents(Device& device, Resource& resource);
+
 // After a pass has written to the resource's memory: the pipeline may have read the old contents already.
 void NoteWritten(Device& device, Resource& resource);
 

@@ -48,5 +48,20 @@ TEST_F(SUITE(ControlSurfaces), AreSettledBeforeTheirTexelsMove) {
     EXPECT_EQ(texels[5 * 40 + 3], kGreenTexel);
 }
 
+TEST_F(SUITE(ControlSurfaces), CountNoMoreWhenAllTexelsAreOverwritten) {
+    const host::Texture texture{.width = 90, .height = 50, .bind = kTarget | kSampled, .mips = 2};
+    const auto target = Cleared(texture), source = device.Create(texture);
+    device.ResourceCopy(target, source);
+    device.Finish();
+    EXPECT_THAT(device.Contents(target), testing::Each(0u));
+    const auto view = device.Create(host::RenderTargetView{target});
+    const D3D10_DDI_RECT part{0, 0, 3, 2};
+    device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, kGreen.data(), &part, 1);
+    SettleMemory(opened.core, *ResourceFrom(target));
+    device.Finish();
+    EXPECT_EQ(std::ranges::count(device.Contents(target), kGreenTexel), 6);
+    EXPECT_EQ(std::ranges::count(device.Contents(target), 0u), 90 * 50 - 6);
+}
+
 }  // namespace
 }  // namespace CORE

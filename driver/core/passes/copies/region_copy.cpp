@@ -6,7 +6,6 @@
 #include "driver/core/passes/copies/buffer_copy.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
-#include "driver/core/resources/pending_work.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
 
 #include <algorithm>
@@ -118,12 +117,6 @@ HRESULT Run(Device& device, const Copy& copy) {
     return hr;
 }
 
-// A clear of what is overwritten anyway need not be carried out, if the predicate can't hold the copy back.
-void DropPendingClear(const Device& device, Resource& resource) {
-    if (resource.pendingClear && resource.pendingClear->IsWaiting() && !device.predicationEnabled)
-        resource.pendingClear->clear = {};
-}
-
 }  // namespace
 
 void CopyRegion(Device& device, const CopySide& to, const CopySide& from, const CopyExtent& extent) {
@@ -133,8 +126,9 @@ void CopyRegion(Device& device, const CopySide& to, const CopySide& from, const 
 
 void CopyResource(Device& device, Resource& to, Resource& from) {
     if (&to == &from) return;
-    DropPendingClear(device, to);
-    if (Failed(SettleMemory(device, from)) || Failed(SettleMemory(device, to))) return;
+    const bool isWhole = to.desc.SubresourceCount() == from.desc.SubresourceCount() && !to.desc.IsBuffer();
+    if (Failed(SettleMemory(device, from))) return;
+    if (Failed(isWhole ? ForgetContents(device, to) : SettleMemory(device, to))) return;
     const uint32_t subresources = std::min(to.desc.SubresourceCount(), from.desc.SubresourceCount());
     for (uint32_t i = 0; i < subresources; ++i) {
         CopyExtent extent = ExtentOf(BoxOf(from.desc, i));
@@ -165,7 +159,7 @@ void DDI_CALL ResourceCopyRegion(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hD
         extent.width = std::min(extent.width, to->desc.ByteSize() - dstX);
     }
     Device& device = DeviceFrom(hDevice);
-    if (copyFlags == D3D11_1DDI_COPY_DISCARD) DropPendingClear(device, *to);
+    if (copyFlags == D3D11_1DDI_COPY_DISCARD && to != from && Failed(ForgetContents(device, *to))) return;
     CopyRegion(device, {*to, dstSubresource, dstX, dstY, dstZ}, CornerOf(*from, srcSubresource, box), extent);
 }
 

@@ -1,7 +1,9 @@
 #include "driver/core/passes/resolves/control_surface.h"
 
 #include "driver/common/round_up.h"
+#include "driver/core/passes/slice_surface.h"
 #include "driver/core/queries/predication.h"
+#include "driver/core/resources/surfaces/surface_state_template.h"
 
 namespace CORE {
 namespace {
@@ -16,6 +18,11 @@ constexpr PassCommands kResolve{{
 uint32_t SlicesOfMip(const Resource& resource, uint32_t mip) {
     if (resource.slices) return 1;
     return resource.desc.IsVolume() ? std::max(resource.desc.mip0.TexelDepth >> mip, 1u) : resource.desc.arraySize;
+}
+
+void NoteResolved(Resource& resource) {
+    resource.aux.resolvePending = resource.aux.writtenSinceResolve = false;
+    resource.aux.resolved = true;
 }
 
 }  // namespace
@@ -77,10 +84,31 @@ HRESULT ResolveControlSurface(Device& device, Resource& resource) {
         }
         pass.End();
     }
-    if (Failed(hr)) return hr;
-    resource.aux.resolvePending = resource.aux.writtenSinceResolve = false;
-    resource.aux.resolved = true;
-    return S_OK;
+    if (Succeeded(hr)) NoteResolved(resource);
+    return hr;
+}
+
+// As plain memory, which zeros fill in any order.
+HRESULT ResetControlSurface(Device& device, Resource& resource) {
+    constexpr uint32_t kTexelBytes = 16, kMostTexels = 16384;
+    const AuxRecord& record = *resource.auxRecord;
+    const SurfaceLayout& layout = resource.Layout();
+    const uint64_t begin = record.own ? 0 : layout.auxiliaryOffset;
+    const uint64_t size = record.own ? record.own.surfaceSize : layout.auxiliarySize;
+
+    InternalPass pass(device, {.kernel = kClearTargetKernel, .width = kMostTexels, .height = kMostTexels});
+    HRESULT hr = S_OK;
+    for (const CopyRectangle& part : CopyRectanglesOf(static_cast<uint32_t>(size / kTexelBytes), kTexelBytes)) {
+        if (part.width == 0 || Failed(hr)) continue;
+        const PassRectangle zeros = RectangleOfTexels({0, 0, part.width, part.height}, {});
+        PassSurface surface = SurfaceOfRows(device, resource.AuxAllocation(), begin + part.offset, part.pitch,
+                                            part.width, part.height, RawTexelsOf(kTexelBytes), true);
+        pass.SetRectangles({&zeros, 1});
+        hr = pass.Draw({&surface, 1});
+    }
+    pass.End();
+    if (Succeeded(hr)) NoteResolved(resource);
+    return hr;
 }
 
 }  // namespace CORE

@@ -15,4 +15,7 @@ PassSurface SurfaceOfMip(Resource& resource, uint32_t mip, GpuAllocation& memory
 // Lets the surface's own memory hold what its blocks stand for. A failure is reported already.
 HRESULT ResolveControlSurface(Device& device, Resource& resource);
 
+// The same for contents that nobody needs any more: the blocks stand for whatever lies in the memory.
+HRESULT ResetControlSurface(Device& device, Resource& resource);
+
 }  // namespace CORE
