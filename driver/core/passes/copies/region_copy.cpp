@@ -1,6 +1,7 @@
 #include "driver/core/passes/copies/region_copy.h"
 
 #include "driver/common/copy.h"
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/copies/buffer_copy.h"
@@ -119,13 +120,16 @@ HRESULT Run(Device& device, const Copy& copy) {
 
 }  // namespace
 
+// Recorded calls come first: they may say where a buffer's contents are.
 void CopyRegion(Device& device, const CopySide& to, const CopySide& from, const CopyExtent& extent) {
+    ReplayRecordedCalls(device);
     if (Succeeded(SettleMemory(device, from.resource)) && Succeeded(SettleMemory(device, to.resource)))
         Run(device, {to, from, extent});
 }
 
 void CopyResource(Device& device, Resource& to, Resource& from) {
     if (&to == &from) return;
+    ReplayRecordedCalls(device);
     const bool isWhole = to.desc.SubresourceCount() == from.desc.SubresourceCount() && !to.desc.IsBuffer();
     if (Failed(SettleMemory(device, from))) return;
     if (Failed(isWhole ? ForgetContents(device, to) : SettleMemory(device, to))) return;
