@@ -37,8 +37,8 @@ constexpr uint32_t kStateBytes =
            ColorCalcPointer, SamplerStatePointers>;
 constexpr uint32_t kDrawBytes =
     SizeOf<VertexBuffers, VertexBuffer, DepthBuffer, StencilBuffer, HierDepthBuffer, ClearParams, DepthStencilTests,
-           WmState, BindingTableEdits, BindingTablePointers, VfTopology, Primitive> +
-    InternalPass::kMostSurfaces * SizeOf<BindingTableEdit> + 5 * kBarrierBytes + 3 * kModeBytes;
+           BindingTableEdits, BindingTablePointers, VfTopology, Primitive> +
+    InternalPass::kMostSurfaces * SizeOf<BindingTableEdit> + 6 * kBarrierBytes + 3 * kModeBytes;
 
 constexpr uint32_t kKernelAlignment = 64;
 
@@ -260,16 +260,16 @@ void InternalPass::WriteVertices() {
 
 // A slice at a time: the views of the application may show several.
 void InternalPass::WriteDepthStencil() {
-    const auto& [view, slice, tests, clearsBlocks] = *depthStencil_;
+    const auto& [view, slice, tests] = *depthStencil_;
     DepthStencilSurfaces surfaces = RelocateDepthStencil(device_, view);
     surfaces.depth.depthWrite = true;
     surfaces.depth.stencilWrite = surfaces.stencil.surface.address != 0;
     surfaces.depth.firstSlice = surfaces.depth.lastSlice = slice;
     surfaces.depth.slices = 1;
-    WmState wm = description_.commands.wm;
-    wm.depthClear = clearsBlocks;
+    EmitBarrier(device_, Barrier::DepthStall);
     device_.commands.stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical,
-                                  ClearParams{description_.depth, surfaces.depth.hierarchical}, tests, wm);
+                                  ClearParams{view.cachedResource->depth->clearDepth, surfaces.depth.hierarchical},
+                                  tests);
 }
 
 // What the batch did before to the memory that is now read or written. Once is enough, unless the pass itself goes on

@@ -91,7 +91,6 @@ struct PassDepthStencil {
     DepthStencilView& view;
     uint32_t slice = 0;         // of the resource
     DepthStencilTests tests{};  // writes and the reference included
-    bool clearsBlocks = false;  // of the hierarchical surface, which the rectangles have to fit
 };
 
 class InternalPass {

@@ -83,12 +83,10 @@ struct PassCommands {
     consteval explicit PassCommands(const PassState& state = {})
         : dwords(Join(CommandsOf(state))),
           pixel(state.pixel.Dwords()),
-          wm(state.wm),
           hasAttribute(state.hasAttribute) {}
 
     decltype(Join(CommandsOf({}))) dwords;
     std::array<uint32_t, 12> pixel;
-    WmState wm;
     bool hasAttribute;
 };
 

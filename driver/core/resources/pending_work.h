@@ -14,8 +14,20 @@ struct TargetClear {
     std::array<float, 4> color;
 };
 
+struct DepthStencilValue {
+    bool clearsDepth = false;
+    bool clearsStencil = false;
+    float depth = 0;
+    uint8_t stencil = 0;
+};
+
+struct DepthStencilClear {
+    DepthStencilView view;
+    DepthStencilValue value;
+};
+
 struct PendingClear {
-    std::variant<std::monostate, TargetClear> clear;
+    std::variant<std::monostate, TargetClear, DepthStencilClear> clear;
     bool busy = false;  // being carried out
 
     bool IsWaiting() const { return clear.index() != 0 && !busy; }

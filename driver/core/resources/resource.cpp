@@ -3,6 +3,7 @@
 #include "driver/common/round_up.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/passes/clears/depth_stencil_clear.h"
 #include "driver/core/passes/clears/target_clear.h"
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/cpu_access/map_state.h"
@@ -89,6 +90,7 @@ void ResolvePendingClear(Device& device, Resource& resource) {
     const ScopedPredicationOff predicationOff(device);
     auto clear = std::exchange(pending->clear, {});
     if (auto* const target = std::get_if<TargetClear>(&clear)) ClearTarget(device, target->view, target->color);
+    if (auto* const depth = std::get_if<DepthStencilClear>(&clear)) ClearDepthStencil(device, depth->view, depth->value);
 }
 
 HRESULT ResolvePendingCopy(Device& device, Resource& resource) {

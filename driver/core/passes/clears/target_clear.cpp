@@ -1,42 +1,17 @@
 #include "driver/core/passes/clears/target_clear.h"
 
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/passes/clears/clear_rectangles.h"
+#include "driver/core/passes/clears/deferral.h"
+#include "driver/core/passes/clears/depth_stencil_clear.h"
 #include "driver/core/passes/internal_pass.h"
-#include "driver/core/resources/pending_work.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
 
 #include <algorithm>
 
 namespace CORE {
 namespace {
-
-// --- deferring it --------------------------------------------------------------------------------------------------
-
-// Nobody sees the difference until the resource is used, which may be never, or after another clear.
-bool CanWait(const Device& device, const RenderTargetView& view, const Resource& resource) {
-    const bool isRecording = device.recorder && device.recorder->IsRecording();
-    const bool isCopied = resource.pendingCopy && resource.pendingCopy->IsWaiting();
-    return resource.pendingClear && !resource.pendingClear->busy && !isCopied && view.coversResource &&
-           !resource.desc.IsShared() && !device.predicationEnabled && !isRecording;
-}
-
-void Defer(Device& device, const RenderTargetView& view, const Color& color, Resource& resource) {
-    resource.pendingClear->clear = TargetClear{view, color};
-    device.marks.stateDirty |= MaskOf(StateGroup::Outputs) | resource.boundMask;
-}
-
-// --- drawing it ----------------------------------------------------------------------------------------------------
-
-D3D10_DDI_RECT Intersect(const D3D10_DDI_RECT& rectangle, const D3D10_DDI_RECT& extent) {
-    return {std::max(rectangle.left, extent.left), std::max(rectangle.top, extent.top),
-            std::min(rectangle.right, extent.right), std::min(rectangle.bottom, extent.bottom)};
-}
-
-bool IsEmpty(const D3D10_DDI_RECT& rectangle) {
-    return rectangle.left >= rectangle.right || rectangle.top >= rectangle.bottom;
-}
 
 // The view's mip, in its own pixels.
 D3D10_DDI_RECT ExtentOf(const RenderTargetView& view, const ResourceDesc& desc) {
@@ -156,7 +131,7 @@ void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
                  std::span<const D3D10_DDI_RECT> rectangles) {
     Resource* const resource = RefreshView(device, view);
     if (!resource) return;
-    if (rectangles.empty() && CanWait(device, view, *resource)) return Defer(device, view, color, *resource);
+    if (rectangles.empty() && CanWait(device, view, *resource)) return Defer(device, *resource, TargetClear{view, color});
 
     if (Failed(PrepareResourceForUse(device, *resource))) return;
     DrawClear(device, view, *resource, color, rectangles);
@@ -179,6 +154,10 @@ void DDI_CALL ClearView(D3D10DDI_HDEVICE hDevice, UINT viewType, void* hView, co
         case D3D10DDI_HT_RENDERTARGETVIEW:
             if (auto* const view = ObjectIn<RenderTargetView>(hView))
                 ClearTarget(device, *view, ColorFrom(pColor), rectangles);
+            return;
+        case D3D10DDI_HT_DEPTHSTENCILVIEW:
+            if (auto* const view = ObjectIn<DepthStencilView>(hView))
+                ClearDepthStencil(device, *view, {.clearsDepth = true, .depth = pColor[0]}, rectangles);
             return;
         case D3D11_1DDI_HT_VIDEODECODEROUTPUTVIEW:
         case D3D11_1DDI_HT_VIDEOPROCESSORINPUTVIEW:
