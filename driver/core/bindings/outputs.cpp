@@ -6,6 +6,7 @@
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/hardware/commands/raster.h"
+#include "driver/core/passes/clears/hierarchical_depth.h"
 #include "driver/core/resources/views/view_surfaces.h"
 
 namespace CORE {
@@ -178,6 +179,7 @@ void SetModes(Device& device, const Targets& targets) {
 void SetOutputs(Device& device, const Targets& targets, DepthStencilView* depth, const UavRange& uavs) {
     for (const RenderTargetView* target : targets) PrepareToWrite(device, target);
     PrepareToWrite(device, depth);
+    if (depth) UpdateHierarchicalDepth(device, *ResourceFrom(depth->hResource));
     for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot) PrepareToWrite(device, uavs.At(slot));
     if (!CanBind(device, StateGroup::Outputs, kNeed)) return;
 

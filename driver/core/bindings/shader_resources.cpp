@@ -2,6 +2,7 @@
 #include "driver/core/bindings/set_functions.h"
 #include "driver/core/bindings/surface_states.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/passes/settling.h"
 
 namespace CORE {
 namespace {
@@ -14,7 +15,7 @@ void PrepareToRead(Device& device, Views views, StateGroup group) {
         auto* const view = ViewFrom<ShaderResourceView>(handle);
         Resource* const resource = view ? ResourceFrom(view->hResource) : nullptr;
         if (!resource) continue;
-        PrepareResourceForUse(device, *resource);
+        SettleForView(device, *resource, *view);
         resource->boundMask |= AllOf(group);
     }
 }

@@ -21,6 +21,7 @@ void RelocateAuxiliary(Device& device, Resource& resource, SurfaceState& state, 
         mode == AuxiliaryMode::HierarchicalDepth ? resource.depth->hierarchical : resource.AuxAllocation();
     ReferenceAllocation(device, memory, write);
     state.SetAuxiliaryAddress(AddressOf(memory, isInside ? memory.layout->auxiliaryOffset : 0));
+    if (mode == AuxiliaryMode::HierarchicalDepth) state.SetClearColor({FloatBits(resource.depth->clearDepth)});
 }
 
 const SurfaceState& RelocateView(Device& device, View& view, bool write) {
@@ -44,17 +45,19 @@ const SurfaceState& RelocateView(Device& device, UnorderedAccessView& view) {
 
 DepthStencilSurfaces RelocateDepthStencil(Device& device, DepthStencilView& view) {
     Resource* const resource = RefreshView(device, view);
-    if (!resource) return {};
-    const SurfaceLayout& layout = *view.memory->layout;
-    DepthBuffer depth = view.depthBuffer;
-    ReferenceAllocation(device, *view.memory, depth.depthWrite);
-    depth.address = AddressOf(*view.memory);
-    depth.memoryControl = MemoryControl(device, *view.memory);
-    depth.pitch = layout.rowPitch;
-    depth.sliceRows = layout.sliceRows;
+    return resource ? RelocateDepthStencil(device, *resource, view.depthBuffer) : DepthStencilSurfaces{};
+}
+
+DepthStencilSurfaces RelocateDepthStencil(Device& device, Resource& resource, DepthBuffer depth) {
+    GpuAllocation& memory = resource.Allocations().front();
+    ReferenceAllocation(device, memory, depth.depthWrite);
+    depth.address = AddressOf(memory);
+    depth.memoryControl = MemoryControl(device, memory);
+    depth.pitch = memory.layout->rowPitch;
+    depth.sliceRows = memory.layout->sliceRows;
     return {depth,
-            {RelocateBeside(device, resource->depth->stencil, depth.stencilWrite)},
-            {RelocateBeside(device, resource->depth->hierarchical, depth.depthWrite)}};
+            {RelocateBeside(device, resource.depth->stencil, depth.stencilWrite)},
+            {RelocateBeside(device, resource.depth->hierarchical, depth.depthWrite)}};
 }
 
 void TrackSurfaceFormatChange(Device& device, Resource& resource) {

@@ -36,6 +36,8 @@ struct DepthStencilSurfaces {
     HierDepthBuffer hierarchical;
 };
 DepthStencilSurfaces RelocateDepthStencil(Device& device, DepthStencilView& view);
+// The same without a view: the depth buffer has all but what belongs to the memory.
+DepthStencilSurfaces RelocateDepthStencil(Device& device, Resource& resource, DepthBuffer depth);
 
 // For passes that sample a resource: on some adapters the texture cache doesn't notice that its format has changed.
 void TrackSurfaceFormatChange(Device& device, Resource& resource);

@@ -81,9 +81,7 @@ constexpr auto Join(const std::tuple<Commands...>& commands) {
 //     constexpr PassCommands kWithSampler{{.wm = {.barycentrics = kPerspectivePixel}}};
 struct PassCommands {
     consteval explicit PassCommands(const PassState& state = {})
-        : dwords(Join(CommandsOf(state))),
-          pixel(state.pixel.Dwords()),
-          hasAttribute(state.hasAttribute) {}
+        : dwords(Join(CommandsOf(state))), pixel(state.pixel.Dwords()), hasAttribute(state.hasAttribute) {}
 
     decltype(Join(CommandsOf({}))) dwords;
     std::array<uint32_t, 12> pixel;

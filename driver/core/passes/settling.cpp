@@ -1,10 +1,10 @@
 #include "driver/core/passes/settling.h"
 
+#include "driver/core/passes/clears/hierarchical_depth.h"
 #include "driver/core/passes/resolves/control_surface.h"
 #include "driver/core/resources/pending_work.h"
 
 namespace CORE {
-
 namespace {
 
 bool IsBehind(const Resource& resource) {
@@ -15,7 +15,8 @@ bool IsBehind(const Resource& resource) {
 
 HRESULT SettleMemory(Device& device, Resource& resource) {
     if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
-    return IsBehind(resource) ? ResolveControlSurface(device, resource) : S_OK;
+    if (IsBehind(resource)) return ResolveControlSurface(device, resource);
+    return resource.depth ? ResolveHierarchicalDepth(device, resource) : S_OK;
 }
 
 HRESULT ForgetContents(Device& device, Resource& resource) {
@@ -32,6 +33,17 @@ void NoteWritten(Device& device, Resource& resource) {
     if (resource.depth) resource.depth->cpuWritten = true;
     for (uint32_t stage = 0; stage < kStages; ++stage)
         if (resource.boundCbSlots[stage] != 0) device.marks.cbRangesDirty |= MaskOf(Stage(stage));
+}
+
+void SettleForView(Device& device, Resource& resource, const View& view) {
+    if (Failed(PrepareResourceForUse(device, resource))) return;
+    if (!resource.depth || view.memory == &resource.depth->stencil) return;
+    const bool knowsBlocks = view.surfaceState.Get<surface::kAuxiliaryMode>() != 0 &&
+                             view.surfaceState.Format() == resource.surfaceState.Format();
+    if (knowsBlocks)
+        UpdateHierarchicalDepth(device, resource);
+    else
+        ResolveHierarchicalDepth(device, resource);
 }
 
 }  // namespace CORE

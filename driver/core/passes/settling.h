@@ -3,7 +3,7 @@
 // move bytes, other devices, the display.
 #pragma once
 
-#include "driver/core/resources/resource.h"
+#include "driver/core/resources/views/views.h"
 
 namespace CORE {
 
@@ -16,5 +16,8 @@ HRESULT ForgetContents(Device& device, Resource& resource);
 
 // After a pass has written to the resource's memory: the pipeline may have read the old contents already.
 void NoteWritten(Device& device, Resource& resource);
+
+// For reads through a view, which may know of the surface beside it, and then of what its cleared blocks stand for.
+void SettleForView(Device& device, Resource& resource, const View& view);
 
 }  // namespace CORE

@@ -26,8 +26,14 @@ struct DepthStencilClear {
     DepthStencilValue value;
 };
 
+// Of unordered-access views. The texel is ready for memory.
+struct AccessClear {
+    View view;
+    std::array<uint32_t, 4> texel;
+};
+
 struct PendingClear {
-    std::variant<std::monostate, TargetClear, DepthStencilClear> clear;
+    std::variant<std::monostate, TargetClear, DepthStencilClear, AccessClear> clear;
     bool busy = false;  // being carried out
 
     bool IsWaiting() const { return clear.index() != 0 && !busy; }

@@ -5,6 +5,7 @@
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/clears/depth_stencil_clear.h"
 #include "driver/core/passes/clears/target_clear.h"
+#include "driver/core/passes/clears/unordered_access_clear.h"
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/cpu_access/map_state.h"
 #include "driver/core/resources/pending_work.h"
@@ -90,7 +91,10 @@ void ResolvePendingClear(Device& device, Resource& resource) {
     const ScopedPredicationOff predicationOff(device);
     auto clear = std::exchange(pending->clear, {});
     if (auto* const target = std::get_if<TargetClear>(&clear)) ClearTarget(device, target->view, target->color);
-    if (auto* const depth = std::get_if<DepthStencilClear>(&clear)) ClearDepthStencil(device, depth->view, depth->value);
+    if (auto* const depth = std::get_if<DepthStencilClear>(&clear))
+        ClearDepthStencil(device, depth->view, depth->value);
+    if (auto* const access = std::get_if<AccessClear>(&clear))
+        ClearUnorderedAccess(device, access->view, access->texel);
 }
 
 HRESULT ResolvePendingCopy(Device& device, Resource& resource) {

@@ -62,7 +62,38 @@ uint32_t EncodeChannel(ChannelType type, uint32_t bits, float value) {
     }
 }
 
+// Red comes first in most formats, and alpha may be alone.
+template <class Value>
+std::array<Value, 4> InMemoryOrder(uint32_t format, std::array<Value, 4> channels) {
+    if (IsBlueFirst(format)) std::swap(channels[0], channels[2]);
+    if (format == DXGI_FORMAT_A8_UNORM) channels[0] = channels[3];
+    return channels;
+}
+
+// Puts together what encode(channel, bits) makes of each.
+template <class Encode>
+Texel Pack(const FormatInfo& format, Encode encode) {
+    Texel texel{};
+    for (uint32_t channel = 0, at = 0; channel < format.ChannelCount(); at += format.channelBits[channel++])
+        texel[at / 32] |= encode(channel, format.channelBits[channel]) << at % 32;
+    return texel;
+}
+
 }  // namespace
+
+Texel TexelOf(uint32_t format, const Color& color) {
+    const FormatInfo& info = FormatOf(format);
+    const Color ordered = InMemoryOrder(format, color);
+    return Pack(info, [&](uint32_t channel, uint32_t bits) {
+        const bool isLinearAlpha = info.type == ChannelType::Srgb && channel == 3;
+        return EncodeChannel(isLinearAlpha ? ChannelType::Unorm : info.type, bits, ordered[channel]);
+    });
+}
+
+Texel TexelOf(uint32_t format, const std::array<uint32_t, 4>& channels) {
+    const std::array<uint32_t, 4> ordered = InMemoryOrder(format, channels);
+    return Pack(FormatOf(format), [&](uint32_t channel, uint32_t bits) { return ordered[channel] & HighestIn(bits); });
+}
 
 ClearValue ValueInOwnFormat(const FormatInfo& format, const Color& color) {
     if (format.type != ChannelType::Uint && format.type != ChannelType::Sint) return std::bit_cast<ClearValue>(color);
@@ -73,17 +104,8 @@ ClearValue ValueInOwnFormat(const FormatInfo& format, const Color& color) {
 }
 
 ClearValue ValueInAlias(const RenderTargetView& view, const Color& color) {
-    const FormatInfo& format = FormatOf(view.format);
-    Color inMemoryOrder = color;
-    if (view.swapRedBlue) std::swap(inMemoryOrder[0], inMemoryOrder[2]);
-
-    uint32_t texel = 0;
-    for (uint32_t channel = 0, at = 0; channel < format.ChannelCount(); at += format.channelBits[channel++]) {
-        const bool isLinearAlpha = format.type == ChannelType::Srgb && channel == 3;
-        const ChannelType type = isLinearAlpha ? ChannelType::Unorm : format.type;
-        texel |= EncodeChannel(type, format.channelBits[channel], inMemoryOrder[channel]) << at;
-    }
-    if (format.elementBytes == 2) texel |= texel << 16;
+    uint32_t texel = TexelOf(view.format, color)[0];
+    if (FormatOf(view.format).elementBytes == 2) texel |= texel << 16;
 
     // The channels of the alias have 8, 16 or 32 bits, and the texels repeat every 32.
     const uint32_t partBits = 2u << static_cast<uint32_t>(view.alias);

@@ -12,6 +12,13 @@ inline Color ColorFrom(const float* channels) {
     return {channels[0], channels[1], channels[2], channels[3]};
 }
 
+// The bits of a texel, as they lie in memory from the lowest on. What a format can't hold becomes the nearest that it
+// can.
+using Texel = std::array<uint32_t, 4>;
+Texel TexelOf(uint32_t format, const Color& color);
+// With the lowest bits of each number, whatever they mean in the format.
+Texel TexelOf(uint32_t format, const std::array<uint32_t, 4>& channels);
+
 // For a target in its own format the GPU does the rest; 32-bit integers are all that it expects.
 ClearValue ValueInOwnFormat(const FormatInfo& format, const Color& color);
 

@@ -5,6 +5,7 @@
 #include "driver/core/passes/clears/clear_rectangles.h"
 #include "driver/core/passes/clears/deferral.h"
 #include "driver/core/passes/clears/depth_stencil_clear.h"
+#include "driver/core/passes/clears/unordered_access_clear.h"
 #include "driver/core/passes/internal_pass.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
 
@@ -17,10 +18,9 @@ namespace {
 D3D10_DDI_RECT ExtentOf(const RenderTargetView& view, const ResourceDesc& desc) {
     const SurfaceState& state = view.surfaceState;
     if (desc.IsBuffer()) return {0, 0, static_cast<INT>(state.EntryCount()), 1};
-    const auto atMip = [&](uint32_t texels) { return static_cast<INT>(std::max(texels >> view.firstMip, 1u)); };
     const bool isAlias = view.alias != AliasKind::None;
-    return {0, 0, atMip(isAlias ? desc.mip0.TexelWidth : state.Get<surface::kWidth>()),
-            atMip(state.Get<surface::kHeight>())};
+    return ExtentOfMip(isAlias ? desc.mip0.TexelWidth : state.Get<surface::kWidth>(), state.Get<surface::kHeight>(),
+                       view.firstMip);
 }
 
 // What the pass writes: pixels of the view's own format, or elements of its alias, which are several pixels each.
@@ -131,7 +131,8 @@ void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
                  std::span<const D3D10_DDI_RECT> rectangles) {
     Resource* const resource = RefreshView(device, view);
     if (!resource) return;
-    if (rectangles.empty() && CanWait(device, view, *resource)) return Defer(device, *resource, TargetClear{view, color});
+    if (rectangles.empty() && CanWait(device, view, *resource))
+        return Defer(device, *resource, TargetClear{view, color});
 
     if (Failed(PrepareResourceForUse(device, *resource))) return;
     DrawClear(device, view, *resource, color, rectangles);
@@ -158,6 +159,10 @@ void DDI_CALL ClearView(D3D10DDI_HDEVICE hDevice, UINT viewType, void* hView, co
         case D3D10DDI_HT_DEPTHSTENCILVIEW:
             if (auto* const view = ObjectIn<DepthStencilView>(hView))
                 ClearDepthStencil(device, *view, {.clearsDepth = true, .depth = pColor[0]}, rectangles);
+            return;
+        case D3D11DDI_HT_UNORDEREDACCESSVIEW:
+            if (auto* const view = ObjectIn<UnorderedAccessView>(hView))
+                ClearUnorderedAccess(device, *view, TexelIn(*view, ColorFrom(pColor)), rectangles);
             return;
         case D3D11_1DDI_HT_VIDEODECODEROUTPUTVIEW:
         case D3D11_1DDI_HT_VIDEOPROCESSORINPUTVIEW:

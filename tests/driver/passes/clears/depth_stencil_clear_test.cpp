@@ -1,4 +1,5 @@
 // Clears of depth and stencil against a model that keeps every texel.
+#include "tests/colors.h"
 #include "tests/resource_contents.h"
 
 #include <cmath>
@@ -147,8 +148,8 @@ TEST_P(DepthStencilClears, AreRightOnEveryAdapter) {
 
 // Whole clears wait. One that clears something else lets the first come before it.
 TEST_P(DepthStencilClears, WaitUntilTheirResourceIsUsed) {
-    const auto depth = device.Create(
-        host::Texture{.width = 8, .height = 8, .format = DXGI_FORMAT_D24_UNORM_S8_UINT, .bind = kDepth});
+    const auto depth =
+        device.Create(host::Texture{.width = 8, .height = 8, .format = DXGI_FORMAT_D24_UNORM_S8_UINT, .bind = kDepth});
     const auto view = device.Create(host::DepthStencilView{depth});
     device.ClearDepthStencilView(view, D3D10_DDI_CLEAR_STENCIL, 0, 7);
     device.ClearDepthStencilView(view, D3D10_DDI_CLEAR_DEPTH, 0, 0);
@@ -157,7 +158,8 @@ TEST_P(DepthStencilClears, WaitUntilTheirResourceIsUsed) {
     device.Finish();
     EXPECT_THAT(device.Contents(depth), testing::Each(0u));
     const ByteVector texels = ReadMapped(device, depth, {32, 8});
-    for (size_t i = 0; i < texels.size(); i += 4) ASSERT_EQ(std::bit_cast<uint32_t>(*reinterpret_cast<const std::array<uint8_t, 4>*>(&texels[i])), 0x07FFFFFFu);
+    for (size_t i = 0; i < texels.size(); i += 4)
+        ASSERT_EQ(std::bit_cast<uint32_t>(*reinterpret_cast<const std::array<uint8_t, 4>*>(&texels[i])), 0x07FFFFFFu);
 }
 
 }  // namespace

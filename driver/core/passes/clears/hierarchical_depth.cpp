@@ -1,0 +1,128 @@
+#include "driver/core/passes/clears/hierarchical_depth.h"
+
+#include "driver/core/bindings/surface_states.h"
+#include "driver/core/cmdbuf/graphics_call.h"
+#include "driver/core/cmdbuf/hardware_modes.h"
+#include "driver/core/hardware/commands/pipe_control.h"
+#include "driver/core/hardware/commands/state_pointers.h"
+#include "driver/core/hardware/records/viewport.h"
+#include "driver/core/passes/clears/clear_rectangles.h"
+#include "driver/core/passes/internal_pass.h"
+
+#include <bit>
+
+namespace CORE {
+namespace {
+
+constexpr uint32_t kMostAreas = 64;  // with the same state
+constexpr uint32_t kViewportAlignment = 32;
+constexpr SpaceNeed kNeed{
+    .commands = SizeOf<DepthBuffer, StencilBuffer, HierDepthBuffer, CcViewportPointer, WmState, PixelStage,
+                       MultisampleState, ClearParams, WmHzOp> +
+                kMostAreas * SizeOf<WmHzOp, PipeControl> + kBarrierBytes + kModeBytes + kPassEndBytes,
+    .dynamic = sizeof(CcViewport) + kViewportAlignment,
+};
+
+DepthBuffer DepthBufferOf(const Resource& resource, const SubresourceIndex& part) {
+    const ResourceDesc& desc = resource.desc;
+    const uint32_t depthBits = desc.Format().channelBits[0];
+    return {.type = SurfaceType::TwoD,
+            .format = depthBits == 16   ? DepthFormat::D16_UNORM
+                      : depthBits == 24 ? DepthFormat::D24_UNORM_X8
+                                        : DepthFormat::D32_FLOAT,
+            .depthWrite = true,
+            .stencilWrite = bool(resource.depth->stencil),
+            .hierarchical = true,
+            .width = desc.mip0.TexelWidth,
+            .height = desc.mip0.TexelHeight,
+            .level = part.mip,
+            .firstSlice = part.slice,
+            .lastSlice = part.slice};
+}
+
+void WriteState(Device& device, Resource& resource, const SubresourceIndex& part) {
+    const float depth = resource.depth->clearDepth;
+    const HeapSpace viewport = device.commands.dynamicHeap.Take(sizeof(CcViewport), kViewportAlignment);
+    StoreDwords(reinterpret_cast<uint32_t*>(viewport.cpu), CcViewport{depth, depth}.Dwords());
+    const DepthStencilSurfaces surfaces = RelocateDepthStencil(device, resource, DepthBufferOf(resource, part));
+    EmitBarrier(device, Barrier::DepthCacheFlush);
+    device.commands.stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical,
+                                 CcViewportPointer{viewport.offset}, WmState{}, kUnboundPixelStage,
+                                 MultisampleState{resource.desc.sampleCount}, ClearParams{depth, true});
+}
+
+// On some areas of one slice's mip.
+HRESULT Operate(Device& device, Resource& resource, const SubresourceIndex& part, WmHzOp operation,
+                std::span<const D3D10_DDI_RECT> areas) {
+    const auto isWhole = [extent = ExtentOfMip(resource.desc, part.mip)](const D3D10_DDI_RECT& area) {
+        return area.left == 0 && area.top == 0 && area.right == extent.right && area.bottom == extent.bottom;
+    };
+    operation.samples = resource.desc.sampleCount;
+    while (!areas.empty()) {
+        if (const HRESULT hr = BeginGraphicsCall(device, kNeed); Failed(hr)) return hr;
+        const bool bit5Of7004 = LeaveDrawModes(device);
+        WriteState(device, resource, part);
+
+        const size_t count = std::min<size_t>(areas.size(), kMostAreas);
+        for (const D3D10_DDI_RECT& area : areas.first(count)) {
+            operation.left = area.left;
+            operation.top = area.top;
+            operation.right = area.right;
+            operation.bottom = area.bottom;
+            operation.fullSurface = operation.clearDepth && isWhole(area);
+            device.commands.stream.Write(operation);
+            EmitImmediateWrite(device, device.commands.markers, FlushMarker, 0);
+        }
+        areas = areas.subspan(count);
+        device.commands.stream.Write(WmHzOp{});
+        device.commands.submitData.content |= device.modes.contentOfDraws;
+        ForgetBarriers(device);
+        EndInternalPass(device, Barrier::DepthCacheFlush, bit5Of7004);
+    }
+    return S_OK;
+}
+
+HRESULT OperateOnWhole(Device& device, Resource& resource, uint32_t subresource, const WmHzOp& operation) {
+    const SubresourceIndex part = IndexOf(resource.desc, subresource);
+    const D3D10_DDI_RECT whole = ExtentOfMip(resource.desc, part.mip);
+    return Operate(device, resource, part, operation, {&whole, 1});
+}
+
+}  // namespace
+
+BlockSize DepthBlockOf(uint32_t samples) {
+    static constexpr std::array<BlockSize, 5> kBlocks = {{{8, 4}, {4, 2}, {4, 2}, {2, 2}, {2, 2}}};
+    return kBlocks[std::bit_width(samples) - 1];
+}
+
+HRESULT ClearDepthBlocks(Device& device, const DepthStencilView& view, const DepthStencilValue& value,
+                         std::span<const D3D10_DDI_RECT> areas) {
+    Resource& resource = *view.cachedResource;
+    const WmHzOp clear{.clearDepth = value.clearsDepth, .clearStencil = value.clearsStencil, .stencil = value.stencil};
+    for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice) {
+        const HRESULT hr = Operate(device, resource, {view.firstMip, slice}, clear, areas);
+        if (Failed(hr)) return hr;
+        if (value.clearsDepth) resource.depth->depthCleared.Set(slice * resource.desc.mipLevels + view.firstMip);
+    }
+    return S_OK;
+}
+
+HRESULT ResolveHierarchicalDepth(Device& device, Resource& resource) {
+    SubresourceMarks& cleared = resource.depth->depthCleared;
+    for (uint32_t i = 0; cleared.Any() && i < resource.desc.SubresourceCount(); ++i) {
+        if (!cleared.Has(i)) continue;
+        if (const HRESULT hr = OperateOnWhole(device, resource, i, {.resolveDepth = true}); Failed(hr)) return hr;
+        cleared.Set(i, false);
+    }
+    return S_OK;
+}
+
+void UpdateHierarchicalDepth(Device& device, Resource& resource) {
+    DepthAux& depth = *resource.depth;
+    if (!depth.cpuWritten || !depth.IsHierarchical()) return;
+    for (uint32_t i = 0; i < resource.desc.SubresourceCount(); ++i)
+        if (Failed(OperateOnWhole(device, resource, i, {.resolveHierarchical = true}))) return;
+    depth.cpuWritten = false;
+}
+
+}  // namespace CORE

@@ -1,0 +1,26 @@
+// Work on whole blocks of a depth surface, which its hierarchical surface knows to be cleared: nothing is drawn.
+#pragma once
+
+#include "driver/core/resources/pending_work.h"
+
+#include <span>
+
+namespace CORE {
+
+struct BlockSize {
+    INT width, height;  // pixels
+};
+BlockSize DepthBlockOf(uint32_t samples);
+
+// Marks blocks as cleared to the resource's `clearDepth`, and writes stencil. The areas aren't empty, and where depth
+// is cleared they end with blocks or with the mip.
+HRESULT ClearDepthBlocks(Device& device, const DepthStencilView& view, const DepthStencilValue& value,
+                         std::span<const D3D10_DDI_RECT> areas);
+
+// Lets the depth surface itself hold the depth of blocks that were only marked.
+HRESULT ResolveHierarchicalDepth(Device& device, Resource& resource);
+
+// Lets the hierarchical surface know what was written without it. Depth is neither tested nor drawn before.
+void UpdateHierarchicalDepth(Device& device, Resource& resource);
+
+}  // namespace CORE
