@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <optional>
 
 namespace CORE {
 namespace {
@@ -29,6 +30,7 @@ uint32_t OwnRegisters(const PushedConstants& pushed) {
     return (pushed.driverCount != 0) + RegistersFor(pushed.own.size_bytes());
 }
 uint32_t TableBytes(const PushedConstants& pushed) {
+    if (pushed.describedUavs == 0) return 0;
     constexpr uint32_t kRow = SizeOf<UavParameters>;
     return RegistersFor(std::popcount(pushed.describedUavs) * kRow) * kConstantRegisterBytes;
 }
@@ -43,47 +45,53 @@ uint32_t SlotsOf(std::span<const PushedVector> vectors) {
     for (const PushedVector vector : vectors) slots |= 1u << vector.slot;
     return slots;
 }
+Resource* BufferAt(const StageBindings& bindings, uint32_t slot) {
+    return slot < kConstantBufferSlots ? ResourceFrom(bindings.constants[slot].hBuffer) : nullptr;
+}
 template <class Visitor>
 void ForEachBuffer(const StageBindings& bindings, uint32_t slots, Visitor visit) {
-    for (; slots != 0; slots &= slots - 1) {
-        const uint32_t slot = std::countr_zero(slots);
-        Resource* const buffer = slot < kConstantBufferSlots ? ResourceFrom(bindings.constants[slot].hBuffer) : nullptr;
-        if (buffer) visit(slot, *buffer);
-    }
+    for (; slots != 0; slots &= slots - 1)
+        if (Resource* const buffer = BufferAt(bindings, std::countr_zero(slots))) visit(*buffer);
 }
 
 // --- copied by the CPU -----------------------------------------------------------------------------------------------
 
-// What is not bound, or lies behind the end, is 0.
+// Neighbours come from the same buffer. What is not bound, or lies behind the end, is 0.
 class BoundVectors {
 public:
-    BoundVectors(Device& device, const StageBindings& bindings, uint32_t slots) : bindings_(bindings) {
-        ForEachBuffer(bindings, slots, [&](uint32_t slot, Resource& buffer) {
-            const HRESULT hr = mappings_[slot].Lock(device, LockFlags::Read | LockFlags::IgnoreSync, buffer.main);
-            if (Succeeded(hr))
-                bytes_[slot] = mappings_[slot].Bytes() + buffer.currentOffset + bindings.constants[slot].offset;
-        });
-    }
+    BoundVectors(Device& device, const StageBindings& bindings) : device_(device), bindings_(bindings) {}
 
-    std::array<uint32_t, 4> operator[](PushedVector vector) const {
+    std::array<uint32_t, 4> operator[](PushedVector vector) {
+        if (vector.slot != slot_) Open(vector.slot);
         std::array<uint32_t, 4> value{};
         const uint32_t offset = vector.vector * kVectorBytes;
-        if (bytes_[vector.slot] && offset < bindings_.constants[vector.slot].size)
-            std::memcpy(value.data(), bytes_[vector.slot] + offset, sizeof value);
+        if (offset < size_) std::memcpy(value.data(), bytes_ + offset, sizeof value);
         return value;
     }
 
 private:
+    void Open(uint32_t slot) {
+        slot_ = slot;
+        size_ = 0;
+        Resource* const buffer = BufferAt(bindings_, slot);
+        if (!buffer) return;
+        mapping_.emplace();
+        if (Failed(mapping_->Lock(device_, LockFlags::Read | LockFlags::IgnoreSync, buffer->main))) return;
+        bytes_ = mapping_->Bytes() + buffer->currentOffset + bindings_.constants[slot].offset;
+        size_ = bindings_.constants[slot].size;
+    }
+
+    Device& device_;
     const StageBindings& bindings_;
-    std::array<CpuMapping, 16> mappings_;
-    std::array<const std::byte*, 16> bytes_{};
+    uint32_t slot_ = ~0u;
+    std::optional<CpuMapping> mapping_;
+    const std::byte* bytes_ = nullptr;
+    uint32_t size_ = 0;
 };
 
 uint32_t* CopyVectors(Device& device, const StageBindings& bindings, uint32_t* next) {
-    const std::span<const PushedVector> vectors = bindings.pushed.vectors;
-    if (vectors.empty()) return next;
-    const BoundVectors bound(device, bindings, SlotsOf(vectors));
-    for (const PushedVector vector : vectors) StoreDwords(std::exchange(next, next + 4), bound[vector]);
+    BoundVectors bound(device, bindings);
+    for (const PushedVector vector : bindings.pushed.vectors) StoreDwords(std::exchange(next, next + 4), bound[vector]);
     return next;
 }
 
@@ -93,9 +101,8 @@ uint32_t* CopyVectors(Device& device, const StageBindings& bindings, uint32_t* n
 void RestartStreamer(Device& device, const StageBindings& bindings, uint32_t slots) {
     if constexpr (kFamily != Family::Kin9) return;
     bool isWritten = false;
-    ForEachBuffer(bindings, slots, [&](uint32_t, Resource& buffer) {
-        isWritten |= buffer.main.lastWriteFence == device.commands.batchFence;
-    });
+    ForEachBuffer(bindings, slots,
+                  [&](Resource& buffer) { isWritten |= buffer.main.lastWriteFence == device.commands.batchFence; });
     if (!isWritten) return;
     EmitBarrier(device, Barrier::CsStall);
     device.commands.stream.Write(MiRsControl{false}, MiRsControl{true});
@@ -177,7 +184,7 @@ HRESULT PreparePushConstants(Device& device) {
     HRESULT hr = S_OK;
     for (StageMask due = device.marks.cbRangesDirty & kAllGraphicsStages; due != 0; due &= due - 1) {
         const StageBindings& bindings = device.bindings.stages[std::countr_zero(due)];
-        ForEachBuffer(bindings, SlotsOf(bindings.pushed.vectors), [&](uint32_t, Resource& buffer) {
+        ForEachBuffer(bindings, SlotsOf(bindings.pushed.vectors), [&](Resource& buffer) {
             if (!IsPending(device, buffer.main.lastWriteFence)) return;
             CpuMapping mapping;
             if (const HRESULT failure = mapping.Lock(device, LockFlags::Read, buffer.main); Failed(failure))
@@ -203,6 +210,7 @@ SpaceNeed PushConstantNeed(const Device& device) {
 
 void EmitPushConstants(Device& device) {
     const StageMask due = DueStages(device);
+    if (due == 0) return;
     for (const Stage stage : kOrder)
         if (due & MaskOf(stage)) EmitFor(device, stage);
     device.marks.cbRangesDirty &= ~due;

@@ -17,32 +17,32 @@ namespace {
 
 // --- state that the runtime sends again ------------------------------------------------------------------------------
 
-// What is bound to a stage matters only while the stage is on.
-constexpr auto kStateOfStage = [] {
-    std::array<StateMask, kGraphicsStages> state{};
-    for (size_t i = 0; i < state.size(); ++i) {
-        const StageTraits& traits = kStageTraits[i];
-        state[i] = AllOf(traits.samplers) | AllOf(traits.constants) | AllOf(traits.resources);
-    }
-    return state;
-}();
-
 constexpr StateMask kStateOfAll =
     AllOf(StateGroup::VertexBuffers) |
     MaskOf({StateGroup::InputLayout, StateGroup::Topology, StateGroup::IndexBuffer, StateGroup::StreamOutput,
             StateGroup::Rasterizer, StateGroup::Scissors, StateGroup::Viewports, StateGroup::Blend,
             StateGroup::DepthStencil, StateGroup::Outputs});
 
+// What is bound to a stage matters only while the stage is on. By the mask of those that are.
+constexpr auto kStateOfStages = [] {
+    std::array<StateMask, kAllGraphicsStages + 1> state{};
+    for (StageMask on = 0; on < state.size(); ++on) {
+        state[on] = kStateOfAll;
+        for (StageMask left = on; left != 0; left &= left - 1) {
+            const StageTraits& traits = kStageTraits[std::countr_zero(left)];
+            state[on] |= AllOf(traits.samplers) | AllOf(traits.constants) | AllOf(traits.resources);
+        }
+    }
+    return state;
+}();
+
 StateMask MarkedState(const Device& device) {
-    StateMask wanted = kStateOfAll;
-    for (StageMask left = device.shaders.on; left != 0; left &= left - 1)
-        wanted |= kStateOfStage[std::countr_zero(left)];
-    return device.marks.stateDirty & wanted;
+    return device.marks.stateDirty & kStateOfStages[device.shaders.on];
 }
 
 bool IsStateMissing(const Device& device) {
-    return device.marks.stateDirty & kShaderGroups || device.marks.stageDirty & kAllGraphicsStages ||
-           MarkedState(device);
+    return device.marks.stateDirty & (kShaderGroups | kStateOfStages[device.shaders.on]) ||
+           device.marks.stageDirty & kAllGraphicsStages;
 }
 
 // Groups know what the ones before them have bound, so that few are sent twice.
@@ -71,9 +71,13 @@ HRESULT SendMissingState(Device& device) {
 constexpr uint32_t kOwnBytes =
     kPrimitiveBytes + kVertexSpaceBytes + kPipelineSwitchBytes + SizeOf<HullStage> + kBarrierBytes;
 
+StageMask DueTables(const Device& device) {
+    return device.marks.bindingTableDirty & device.shaders.on;
+}
+
 SpaceNeed OwnNeed(const Device& device) {
     SpaceNeed need{.commands = kOwnBytes};
-    need += BindingTableNeed(device, device.shaders.on);
+    if (const StageMask due = DueTables(device)) need += BindingTableNeed(device, due);
     need += PushConstantNeed(device);
     return need;
 }
@@ -81,7 +85,7 @@ SpaceNeed OwnNeed(const Device& device) {
 void WriteOwnState(Device& device) {
     ReturnTo3DPipeline(device);
     if (device.marks.urbDirty) DivideVertexSpace(device);
-    EmitBindingTables(device, device.shaders.on);
+    if (const StageMask due = DueTables(device)) EmitBindingTables(device, due);
     EmitPushConstants(device);
     RepeatHullStage(device);
     if (device.shaders.writeUavs) EmitBarrier(device, Barrier::RenderTargetFlush);  // the draws before may write there

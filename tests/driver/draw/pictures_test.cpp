@@ -82,6 +82,45 @@ TEST_P(Pictures, TexturedAndBlended) {
     EXPECT_EQ(drawing.Picture(), Paint([&](UINT x, UINT y) { return texels[y * kSize + x] + 0x200000; }));
 }
 
+// An edge through pixels covers those of their samples that lie on its side.
+TEST_P(Pictures, Multisampling) {
+    const auto samples =
+        device.Create(host::Texture{.width = kSize, .height = kSize, .bind = kTarget | kSampled, .samples = 4});
+    const auto target = device.Create(host::RenderTargetView{samples});
+    device.SetRenderTargets(&target, 1, 7, {}, nullptr, nullptr, 0, 0, 0, 0);
+    device.ClearRenderTargetView(target, kRed.data());
+    drawing.SetShaders(kPassPosition, kWhitePixels);
+    drawing.SetRectangle(-1, 1, -1 + 3.25f / 8, -1);  // a quarter into the fourth column
+    device.Draw(6, 0);
+
+    drawing.SetTarget({});
+    const auto view = device.Create(host::ShaderResourceView{samples});
+    device.PsSetShaderResources(0, 1, &view);
+    drawing.SetShaders(kPassPosition, R"(
+        ps_5_0
+        dcl_resource_texture2dms (float,float,float,float) t0
+        dcl_input_ps_siv linear noperspective v0.xy, position
+        dcl_output o0.xyzw
+        dcl_temps 4
+        ftou r0.xy, v0.xyxx
+        mov r0.zw, l(0)
+        ldms r1, r0, t0, l(0)
+        ldms r2, r0, t0, l(1)
+        add r1, r1, r2
+        ldms r2, r0, t0, l(2)
+        add r1, r1, r2
+        ldms r2, r0, t0, l(3)
+        add r1, r1, r2
+        mul o0, r1, l(0.25, 0.25, 0.25, 0.25)
+        ret
+    )");
+    drawing.SetRectangle(-1, 1, 1, -1);
+    device.Draw(6, 0);
+    EXPECT_EQ(drawing.Picture(), Paint([](UINT x, UINT) {
+                  return x < 3 ? kWhiteTexel : x == 3 ? 0xFF4040FF : kRedTexel;
+              }));
+}
+
 // Each instance has its column and takes its colour from a buffer of its own.
 TEST_P(Pictures, Instances) {
     const std::vector<std::array<float, 4>> colors = {kGreen, kRed, {1, 1, 1, 1}, kGreen, kRed};

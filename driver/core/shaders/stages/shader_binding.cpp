@@ -146,8 +146,7 @@ void PushConstantsOf(Device& device, Stage stage, const PlacedProgram* program) 
     device.marks.cbRangesDirty |= MaskOf(stage);
 }
 
-// --- a stage
-// -----------------------------------------------------------------------------------------------------------
+// --- a stage ---------------------------------------------------------------------------------------------------------
 
 void BindShader(D3D10DDI_HDEVICE hDevice, Stage stage, D3D10DDI_HSHADER hShader, const ClassInstances* instances) {
     Device& device = DeviceFrom(hDevice);
