@@ -47,6 +47,7 @@ struct TableEdits {
 
     bool on = false;
     std::array<Table, 5> tables{};  // in the order of the edit commands' codes
+    std::array<bool, 5> inUse{};    // in the order of the pointers' codes: set while edits were on
 };
 
 // Where stream output goes. Without an address there is none.

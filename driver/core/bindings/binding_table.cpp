@@ -3,6 +3,7 @@
 #include "driver/core/bindings/target_states.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"
+#include "driver/core/hardware/commands/mi.h"
 
 #include <bit>
 
@@ -27,6 +28,25 @@ StateHeap& HeapOf(Device& device, Stage stage) {
     return IsPooled(device, stage) ? device.commands.bindingTablePool : device.commands.surfaceHeap;
 }
 
+uint32_t WriteToMemory(Device& device, Stage stage, std::span<const uint32_t> entries) {
+    const auto bytes = static_cast<uint32_t>(entries.size_bytes());
+    const HeapSpace table = HeapOf(device, stage).Take(bytes, kMemoryTableAlignment);
+    CopyDwords(reinterpret_cast<uint32_t*>(table.cpu), entries.data(), entries.size());
+    return table.offset;
+}
+
+// The resource streamer takes a pointer as the place for a table of its own, unless it stands still.
+void PointToMemory(Device& device, Stage stage, uint32_t offset) {
+    CommandStream& stream = device.commands.stream;
+    const BindingTablePointers pointer{stage, offset};
+    if (device.commands.poolsActive)
+        stream.Write(MiRsControl{false}, pointer, MiRsControl{true});
+    else
+        stream.Write(pointer);
+}
+
+static_assert(SizeOf<MiRsControl, BindingTablePointers, MiRsControl> == kTablePointerBytes);
+
 }  // namespace
 
 // --- one table -------------------------------------------------------------------------------------------------------
@@ -39,10 +59,9 @@ void BindingTable::Clear() {
 
 bool BindingTable::SetReach(uint32_t first, uint32_t end) {
     first &= ~(kMemoryTableAlignment / sizeof entries_[0] - 1);
-    const bool changes = first != first_ || end != end_;
     first_ = first;
     end_ = end;
-    return changes;
+    return first < knownFirst_ || end > knownEnd_;
 }
 
 void BindingTable::NoteOverwritten(uint32_t entries) {
@@ -57,13 +76,12 @@ uint32_t BindingTable::ChangedCount() const {
 
 SpaceNeed BindingTable::Need(const Device& device, Stage stage) const {
     constexpr uint32_t kMemoryBytes = sizeof entries_ + kMemoryTableAlignment;
-    constexpr uint32_t kPointer = SizeOf<BindingTablePointers>;
     if (IsKeptByGpu(device, stage)) {
-        return {.commands = SizeOf<BindingTableEdits> + ChangedCount() * SizeOf<BindingTableEdit> + kPointer,
-                .tables = kHardwareTableBytes + kHardwareTableAlignment};
+        const uint32_t edits = SizeOf<BindingTableEdits> + ChangedCount() * SizeOf<BindingTableEdit>;
+        return {.commands = edits + kTablePointerBytes, .tables = kHardwareTableBytes + kHardwareTableAlignment};
     }
-    if (IsPooled(device, stage)) return {.commands = kPointer, .tables = kMemoryBytes};
-    return {.commands = kPointer, .surfaces = kMemoryBytes};
+    if (IsPooled(device, stage)) return {.commands = kTablePointerBytes, .tables = kMemoryBytes};
+    return {.commands = kTablePointerBytes, .surfaces = kMemoryBytes};
 }
 
 void BindingTable::WriteEdits(CommandStream& stream, Stage stage) {
@@ -76,37 +94,42 @@ void BindingTable::WriteEdits(CommandStream& stream, Stage stage) {
     }
 }
 
-// The table in memory begins before what is written of it, as far as the heap does.
-BindingTablePointers BindingTable::WriteReached(Device& device, Stage stage) const {
-    const uint32_t before = first_ * sizeof entries_[0];
-    const std::span entries(entries_.data(), end_);
-    if (HeapOf(device, stage).used < before) return WriteTableToMemory(device, stage, entries);
-    BindingTablePointers pointers = WriteTableToMemory(device, stage, entries.subspan(first_));
-    pointers.offset -= before;
-    return pointers;
+// The table begins before what is written of it, as far as the heap does.
+uint32_t BindingTable::WriteReached(Device& device, Stage stage) {
+    const uint32_t room = HeapOf(device, stage).used / sizeof entries_[0];
+    knownFirst_ = first_ <= room ? first_ : 0;
+    knownEnd_ = end_;
+    const std::span entries(entries_.data() + knownFirst_, knownEnd_ - knownFirst_);
+    return WriteToMemory(device, stage, entries) - knownFirst_ * sizeof entries_[0];
 }
 
-BindingTablePointers BindingTable::Write(Device& device, Stage stage) {
-    if (!IsKeptByGpu(device, stage)) return WriteReached(device, stage);
+void BindingTable::Emit(Device& device, Stage stage) {
+    if (!IsKeptByGpu(device, stage)) return PointToMemory(device, stage, WriteReached(device, stage));
     WriteEdits(device.commands.stream, stage);
-    return StoreEditedTable(device, stage);
+    EmitEditedTable(device, stage);
+    knownFirst_ = 0;
+    knownEnd_ = kEntries;
 }
 
-BindingTablePointers WriteTableToMemory(Device& device, Stage stage, std::span<const uint32_t> entries) {
-    const HeapSpace table =
-        HeapOf(device, stage).Take(static_cast<uint32_t>(entries.size_bytes()), kMemoryTableAlignment);
-    CopyDwords(reinterpret_cast<uint32_t*>(table.cpu), entries.data(), entries.size());
-    return {stage, table.offset};
+uint32_t BindingTable::WriteForCompute(Device& device) {
+    return WriteReached(device, Stage::Compute);
 }
 
-BindingTablePointers StoreEditedTable(Device& device, Stage stage) {
-    return {stage, device.commands.bindingTablePool.Take(kHardwareTableBytes, kHardwareTableAlignment).offset, true};
+void EmitTableInMemory(Device& device, Stage stage, std::span<const uint32_t> entries) {
+    PointToMemory(device, stage, WriteToMemory(device, stage, entries));
+}
+
+void EmitEditedTable(Device& device, Stage stage) {
+    const HeapSpace place = device.commands.bindingTablePool.Take(kHardwareTableBytes, kHardwareTableAlignment);
+    device.commands.stream.Write(BindingTablePointers{stage, place.offset, true});
 }
 
 // --- those of the device ---------------------------------------------------------------------------------------------
 
 void SetTableEntry(Device& device, Stage stage, uint32_t index, uint32_t surfaceState) {
-    device.bindings.At(stage).table.Set(index, surfaceState);
+    BindingTable& table = device.bindings.At(stage).table;
+    if (table[index] == surfaceState) return;
+    table.Set(index, surfaceState);
     device.marks.bindingTableDirty |= MaskOf(stage);
 }
 
@@ -125,7 +148,7 @@ SpaceNeed BindingTableNeed(const Device& device, StageMask stages) {
 void EmitBindingTables(Device& device, StageMask stages) {
     const StageMask due = stages & device.marks.bindingTableDirty;
     for (const Stage stage : kTableOrder)
-        if (due & MaskOf(stage)) device.commands.stream.Write(device.bindings.At(stage).table.Write(device, stage));
+        if (due & MaskOf(stage)) device.bindings.At(stage).table.Emit(device, stage);
     device.marks.bindingTableDirty &= ~due;
     if (kFamily == Family::Kin11 && due & MaskOf(Stage::Pixel)) FlushTargetStateCache(device);
 }

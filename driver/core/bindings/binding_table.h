@@ -1,5 +1,5 @@
-// The surfaces that a stage's shader reaches, by their place in its binding table.
-// The GPU reads a table from memory, or keeps it itself and has entries edited; whoever sets an entry need not know.
+// The surfaces that a stage's shader reaches, by their place in its binding table. The GPU reads a table from memory,
+// or keeps it itself and has entries edited; whoever sets an entry need not know.
 //
 //     SetTableEntry(device, Stage::Pixel, kFirstResourceIndex + slot, AllocSurfaceState(device, state));
 #pragma once
@@ -25,7 +25,8 @@ public:
     }
     uint32_t operator[](uint32_t index) const { return entries_[index]; }
 
-    // Entries that the stage's program can't reach need not be where the GPU reads them. True when that changes.
+    // Entries that the stage's program can't reach need not be where the GPU reads them. True when some are missing
+    // there.
     bool SetReach(uint32_t first, uint32_t end);
 
     // The surface states are gone.
@@ -34,20 +35,21 @@ public:
     // An internal pass has used the first entries of the table that the GPU keeps.
     void NoteOverwritten(uint32_t entries);
 
-    // What Write takes at most.
+    // Points the stage to the table. The need is that of the same moment.
     SpaceNeed Need(const Device& device, Stage stage) const;
+    void Emit(Device& device, Stage stage);
 
-    // Brings the GPU the whole table, and returns the command that points to it. The compute stage has none, and wants
-    // only the offset.
-    BindingTablePointers Write(Device& device, Stage stage);
+    // Puts the table beside the surface states, for the compute stage, whose commands want its offset.
+    uint32_t WriteForCompute(Device& device);
 
 private:
     uint32_t ChangedCount() const;
-    BindingTablePointers WriteReached(Device& device, Stage stage) const;
+    uint32_t WriteReached(Device& device, Stage stage);
     void WriteEdits(CommandStream& stream, Stage stage);
 
     std::array<uint32_t, kEntries> entries_{};
     uint32_t first_ = 0, end_ = kEntries;            // that the stage's program can reach
+    uint32_t knownFirst_ = 0, knownEnd_ = 0;         // that the GPU has
     std::array<uint32_t, kEntries / 32> changed_{};  // since the last edits, one bit for each entry
     uint32_t clearedBlocks_ = 0;                     // of 16 entries, before the edits
 };
@@ -63,8 +65,10 @@ void SetTableReach(Device& device, Stage stage, uint32_t first, uint32_t end);
 SpaceNeed BindingTableNeed(const Device& device, StageMask stages);
 void EmitBindingTables(Device& device, StageMask stages);
 
-// For internal passes, which have small tables of their own: in memory, or edited into the table that the GPU keeps.
-BindingTablePointers WriteTableToMemory(Device& device, Stage stage, std::span<const uint32_t> entries);
-BindingTablePointers StoreEditedTable(Device& device, Stage stage);
+// For internal passes, which have small tables of their own: in memory, or edited into the one that the GPU keeps.
+inline constexpr uint32_t kPassTableBytes = 768;                      // in whichever heap it lies
+inline constexpr uint32_t kTablePointerBytes = 4 * sizeof(uint32_t);  // of commands
+void EmitTableInMemory(Device& device, Stage stage, std::span<const uint32_t> entries);
+void EmitEditedTable(Device& device, Stage stage);
 
 }  // namespace CORE

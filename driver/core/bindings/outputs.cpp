@@ -135,10 +135,14 @@ void BindUav(Device& device, uint32_t slot, UnorderedAccessView* view) {
         SetTableEntry(device, Stage(stage), kFirstUavIndex + slot, surface);
 }
 
+// The runtime may repeat a call without the slots that an earlier one has emptied: then there is nothing in the others.
 void BindUavs(Device& device, const UavRange& uavs) {
-    if (uavs.begin == uavs.end) return;
+    const bool isAll = device.marks.refreshActive;
+    for (uint64_t others = isAll ? device.bindings.outputs.uavs : 0; others != 0; others &= others - 1)
+        BindUav(device, std::countr_zero(others), nullptr);
     for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot) BindUav(device, slot, uavs.At(slot));
-    device.marks.driverConstantsDirty |= MaskOf(Stage::Pixel);  // it may have a table of them
+    if (device.bindings.At(Stage::Pixel).pushed.describedUavs)
+        device.marks.driverConstantsDirty |= MaskOf(Stage::Pixel);
 }
 
 // --- samples ---------------------------------------------------------------------------------------------------------

@@ -39,8 +39,8 @@ void SetLimits(Device& device) {
     commands.vertexRing.limits = kVertexLimits;
     commands.instructionHeap.limits = kInstructionLimits;
     if (device.traits.HasTablePool()) commands.bindingTablePool.limits = kTableLimits;
+    if (device.traits.EditsTables()) commands.surfaceHeap.limits.maxWindow = kSurfaceLimits.maxSize;
     if (device.traits.hardwareTables) {
-        commands.surfaceHeap.limits.maxWindow = kSurfaceLimits.maxSize;
         commands.bindingTablePool.limits.leastWindow = 2 * kTableLimits.keptFree;
         commands.bindingTablePool.limits.growsByHalf = true;
         if (device.traits.gatherPool) commands.gatherPool.limits = kGatherLimits;

@@ -35,10 +35,10 @@ constexpr uint32_t kStateBytes =
     SizeOf<DomainStage, DrawingRectangle, DepthBuffer, StencilBuffer, HierDepthBuffer, MultisampleState, PixelStage,
            PushConstants, ScissorPointer, SfClipViewportPointer, CcViewportPointer, ExtraState, BlendPointer,
            ColorCalcPointer, SamplerStatePointers>;
-constexpr uint32_t kDrawBytes =
-    SizeOf<VertexBuffers, VertexBuffer, DepthBuffer, StencilBuffer, HierDepthBuffer, ClearParams, DepthStencilTests,
-           BindingTableEdits, BindingTablePointers, VfTopology, Primitive> +
-    InternalPass::kMostSurfaces * SizeOf<BindingTableEdit> + 6 * kBarrierBytes + 3 * kModeBytes;
+constexpr uint32_t kDrawBytes = SizeOf<VertexBuffers, VertexBuffer, DepthBuffer, StencilBuffer, HierDepthBuffer,
+                                       ClearParams, DepthStencilTests, BindingTableEdits, VfTopology, Primitive> +
+                                InternalPass::kMostSurfaces * SizeOf<BindingTableEdit> + kTablePointerBytes +
+                                6 * kBarrierBytes + 3 * kModeBytes;
 
 constexpr uint32_t kKernelAlignment = 64;
 
@@ -46,10 +46,6 @@ constexpr uint32_t kCorners = 3;  // of a rectangle; the GPU finds the fourth
 constexpr uint32_t kPositionBytes = 16;
 constexpr uint32_t kMostVertexBytes = kPositionBytes + sizeof(PassRectangle::Attribute);
 constexpr uint32_t kVertexAlignment = 32;
-
-constexpr uint32_t kTableAlignment = ByFamily(32, 256);
-constexpr uint32_t kHardwareTableBytes = 512;
-constexpr uint32_t kHardwareTableAlignment = 64;
 
 bool ReadsWhatIsWritten(std::span<const PassSurface> surfaces) {
     return std::ranges::any_of(surfaces, [&](const PassSurface& read) {
@@ -78,7 +74,6 @@ constexpr StateMask kReplacedState = MaskOf({
     StateGroup::Scissors,
     StateGroup::Viewports,
     StateGroup::PsSamplers,
-    StateGroup::PsResourcesSaved,
     StateGroup::PsShader,
     StateGroup::Blend,
     StateGroup::DepthStencil,
@@ -130,8 +125,8 @@ SpaceNeed InternalPass::Need(size_t surfaces) const {
     return {
         .commands = kStateBytes + kDrawBytes,
         .dynamic = kRecordAlignment + kConstantsAt + static_cast<uint32_t>(description_.constants.size_bytes()),
-        .surfaces = (count + 1) * sizeof(SurfaceState) + 2 * kTableAlignment,
-        .tables = device_.traits.HasTablePool() ? kHardwareTableBytes + kTableAlignment : 0,
+        .surfaces = (count + 1) * sizeof(SurfaceState) + kPassTableBytes,
+        .tables = device_.traits.HasTablePool() ? kPassTableBytes : 0,
         .vertices = static_cast<uint32_t>(rectangles_.size()) * kCorners * kMostVertexBytes + kVertexAlignment,
         .kernels = hasKernel ? 0 : static_cast<uint32_t>(code.size_bytes()) + kKernelAlignment,
     };
@@ -305,20 +300,13 @@ void InternalPass::BindSurfaces(std::span<PassSurface> surfaces) {
 }
 
 void InternalPass::WriteBindingTable(std::span<const uint32_t> surfaceStates) {
-    CommandBuffer& commands = device_.commands;
-    if (kFamily == Family::Kin9 && device_.traits.hardwareTables) {
-        commands.stream.Write(BindingTableEdits{Stage::Pixel, static_cast<uint32_t>(surfaceStates.size())});
-        for (uint32_t i = 0; i < surfaceStates.size(); ++i)
-            commands.stream.Write(BindingTableEdit{i, surfaceStates[i]});
-        const HeapSpace table = commands.bindingTablePool.Take(kHardwareTableBytes, kHardwareTableAlignment);
-        commands.stream.Write(BindingTablePointers{Stage::Pixel, table.offset, true});
-        return;
-    }
-    StateHeap& heap =
-        kFamily == Family::Kin11 && device_.traits.HasTablePool() ? commands.bindingTablePool : commands.surfaceHeap;
-    const HeapSpace table = heap.Take(static_cast<uint32_t>(surfaceStates.size_bytes()), kTableAlignment);
-    CopyDwords(reinterpret_cast<uint32_t*>(table.cpu), surfaceStates.data(), surfaceStates.size());
-    commands.stream.Write(BindingTablePointers{Stage::Pixel, table.offset});
+    if (kFamily == Family::Kin11 || !device_.traits.hardwareTables)
+        return EmitTableInMemory(device_, Stage::Pixel, surfaceStates);
+    const auto count = static_cast<uint32_t>(surfaceStates.size());
+    device_.commands.stream.Write(BindingTableEdits{Stage::Pixel, count});
+    for (uint32_t i = 0; i < count; ++i) device_.commands.stream.Write(BindingTableEdit{i, surfaceStates[i]});
+    EmitEditedTable(device_, Stage::Pixel);
+    device_.bindings.At(Stage::Pixel).table.NoteOverwritten(count);
 }
 
 }  // namespace CORE

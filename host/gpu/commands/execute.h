@@ -26,6 +26,7 @@ void SelectPipeline(GpuContext&, CommandDwords);
 void SetBaseAddresses(GpuContext&, CommandDwords);
 void ControlTableEdits(GpuContext&, CommandDwords);
 void SetBindingTablePool(GpuContext&, CommandDwords);
+void PointToBindingTable(GpuContext&, CommandDwords);
 void EditBindingTable(GpuContext&, CommandDwords);
 void SetVertexBuffers(GpuContext&, CommandDwords);
 void SetVertexElements(GpuContext&, CommandDwords);

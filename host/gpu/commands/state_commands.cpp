@@ -81,6 +81,14 @@ void SetBindingTablePool(GpuContext& gpu, CommandDwords command) {
     gpu.bindingTablePool = pool;
 }
 
+// While edits are on, a pointer says where the GPU may keep its own table; else a table lies there.
+void PointToBindingTable(GpuContext& gpu, CommandDwords command) {
+    if (gpu.tableEdits.on && !gpu.poolEnabled)
+        throw Refusal{"binding tables are edited without a pool to write them to"};
+    gpu.tableEdits.inUse[CodeOf(command) - code::kBindingTableVs] = gpu.tableEdits.on;
+    gpu.Remember(command);
+}
+
 void EditBindingTable(GpuContext& gpu, CommandDwords command) {
     TableEdits::Table& table = gpu.tableEdits.tables[CodeOf(command) - code::kTableEditVs];
     constexpr uint32_t kBlock = 16;

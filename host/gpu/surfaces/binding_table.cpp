@@ -21,14 +21,12 @@ const StageCommands& CommandsOf(isa::Stage stage) {
     return kStageCommands[static_cast<size_t>(stage)];
 }
 
+// Tables that the GPU doesn't keep itself lie in the pool, on Kin11, or beside the surface states.
 uint32_t BindingTableEntry(const GpuContext& gpu, isa::Stage stage, uint32_t entry) {
-    if (!gpu.tableEdits.on) return WrittenTableEntry(gpu, stage, entry);
-    if (!gpu.poolEnabled) throw Refusal{"binding tables are edited without a pool to write them to"};
-    return gpu.tableEdits.tables[CommandsOf(stage).tableEdit - code::kTableEditVs][entry] * 64;
-}
-
-uint32_t WrittenTableEntry(const GpuContext& gpu, isa::Stage stage, uint32_t entry) {
-    const uint32_t pointer = gpu.Remembered(CommandsOf(stage).bindingTable)[1];
+    const StageCommands& commands = CommandsOf(stage);
+    const uint32_t pointer = gpu.Remembered(commands.bindingTable)[1];
+    if (gpu.tableEdits.inUse[commands.bindingTable - code::kBindingTableVs])
+        return gpu.tableEdits.tables[commands.tableEdit - code::kTableEditVs][entry] * 64;
     const bool isKin11 = gpu.family == Family::Kin11;
     const uint64_t heap = isKin11 && gpu.poolEnabled ? gpu.bindingTablePool : gpu.surfaceState;
     return gpu.Load<uint32_t>(heap + uint64_t{pointer} * (isKin11 ? 8 : 1) + entry * 4) & ~63u;

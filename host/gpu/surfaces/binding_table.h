@@ -12,10 +12,7 @@ struct StageCommands {
 };
 const StageCommands& CommandsOf(isa::Stage stage);
 
-// The offset of an entry's surface state; 0 when nothing is bound there. While table edits are on, the GPU keeps the
-// tables itself.
+// The offset of an entry's surface state; 0 when nothing is bound there.
 uint32_t BindingTableEntry(const GpuContext& gpu, isa::Stage stage, uint32_t entry);
-// Of the table that the driver has written: in the pool, on Kin11, or beside the surface states.
-uint32_t WrittenTableEntry(const GpuContext& gpu, isa::Stage stage, uint32_t entry);
 
 }  // namespace host

@@ -90,9 +90,7 @@ Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress) {
 }
 
 Surface BoundSurface(const GpuContext& gpu, uint32_t index) {
-    // Kin11's internal passes write their tables even while an application's are edited.
-    const auto entryOf = gpu.family == Family::Kin11 ? WrittenTableEntry : BindingTableEntry;
-    const uint32_t offset = entryOf(gpu, isa::Stage::Pixel, index);
+    const uint32_t offset = BindingTableEntry(gpu, isa::Stage::Pixel, index);
     if (!offset) throw Refusal{"entry " + std::to_string(index) + " of the pixel stage's binding table is unbound"};
     return ReadSurfaceState(gpu, gpu.surfaceState + offset);
 }
