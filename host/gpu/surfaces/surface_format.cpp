@@ -184,6 +184,11 @@ Texel EncodeTexel(const SurfaceFormat& format, const Color& color) {
 
 Color DecodeTexel(const SurfaceFormat& format, const Texel& texel) {
     if (format.encoding == SharedExponent) return DecodeSharedExponent(texel[0]);
+    if (format.encoding == Unorm && format.channels[3].bits == 8) {  // most of them: four bytes
+        Color color;
+        for (uint32_t i = 0; i < 4; ++i) color[format.channels[i].component] = kUnormBytes[texel[0] >> 8 * i & 0xFF];
+        return color;
+    }
     const bool isInteger = format.encoding == Uint || format.encoding == Sint;
     Color color = {0, 0, 0, isInteger ? 1 : std::bit_cast<uint32_t>(1.0f)};
     uint32_t at = 0;

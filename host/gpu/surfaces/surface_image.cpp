@@ -52,6 +52,11 @@ SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip
 // --- texels --------------------------------------------------------------------------------------------------------
 
 Texel SurfaceImage::Read(uint32_t x, uint32_t y, uint32_t sample) const {
+    if (!control_ && surface_.shape.elementBytes == sizeof(uint32_t)) {  // most of them: no run cuts these
+        uint32_t texel;
+        std::memcpy(&texel, memory_ + RowOf(y, sample).At(x * sizeof texel), sizeof texel);
+        return {texel};
+    }
     return ReadAs(control_ ? static_cast<BlockState>(*StateOf(x, y)) : BlockState::Plain, x, y, sample);
 }
 
