@@ -89,6 +89,7 @@ PlacedProgram* WaitForProgram(Device& device, ShaderObject& shader) {
             ReportError(device, shader.program->Result(), CompileTraitsOf(shader.stage).site);
         return nullptr;
     }
+    if (shader.stage == Stage::Compute) PrepareSystemRoutine(device);
     Improve(device, shader);
     shader.program->TellCacheOfUse();
     return SelectedProgram(shader);

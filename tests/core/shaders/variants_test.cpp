@@ -123,6 +123,23 @@ TEST_F(SUITE(Variants), AProfilerCanTryOtherWidths) {
     }
 }
 
+// Adapters that stop kernels in the middle have to save their threads.
+TEST_F(SUITE(Variants), TheFirstComputeShaderBringsTheSystemRoutine) {
+    AdapterInfo info = host::DefaultAdapterInfo(kFamily);
+    info.Set(adapter_info::kPreemptsCompute);
+    info.Set(adapter_info::kDriverFlags, info.Get(adapter_info::kDriverFlags) | 4 << 6);
+    OpenedDevice stopping(info);
+    for (const auto& [opened, isThere] : {std::pair<OpenedDevice*, bool>{this, false}, {&stopping, true}}) {
+        ShaderObject& shader = *ShaderFrom(opened->device.Create(ShaderFromText(kShaderOfStage[5])));
+        EXPECT_FALSE(opened->core.commands.contextSaveArea);
+        EXPECT_TRUE(WaitForProgram(opened->core, shader));
+        EXPECT_EQ(static_cast<bool>(opened->core.commands.contextSaveArea), isThere);
+        FlushDevice(opened->core, FlushFlags::EvenEmpty);
+        opened->device.Finish();
+    }
+    EXPECT_TRUE(stopping.core.compiler->systemRoutine->code);
+}
+
 TEST_F(SUITE(Variants), StagesCanBeCompiledTogether) {
     AdapterInfo info = host::DefaultAdapterInfo(kFamily);
     info.Set(adapter_info::kLinksPipelines);

@@ -168,16 +168,15 @@ protected:
     }
     ~CachedShaders() { platform::SetEnvironmentVariable(u"LocalAppData", u""); }
 
-    // Compiles that a run needs which uses a shader of every stage.
+    // Compiles that a run needs which has a shader of every stage, and one with stream output. It has no threads that
+    // could be late.
     uint32_t CompilesOfARun(UINT stride = 16) {
         host::Adapter adapter(GetParam());
-        host::Device device(adapter);
+        host::Device device(adapter, {.flags = D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION});
         const uint32_t before = TheCompiler().Compiles();
-        for (const char* const text : kShaderOfStage) CommentOn(device, device.Create(ShaderFromText(text)));
-        const auto withOutput = device.Create(host::StreamOutputShader{
+        for (const char* const text : kShaderOfStage) device.Create(ShaderFromText(text));
+        device.Create(host::StreamOutputShader{
             .geometry = ShaderFromText(kShaderOfStage[2]), .declaration = {{0, 0, 0, 0xF}}, .strides = {stride}});
-        CommentOn(device, withOutput);
-        device.Finish();
         return TheCompiler().Compiles() - before;
     }
 
@@ -186,8 +185,7 @@ protected:
 ON_BOTH_FAMILIES(CachedShaders);
 
 TEST_P(CachedShaders, AreFoundByTheNextProcess) {
-    EXPECT_TRUE(InAnotherProcess([this] { return CompilesOfARun() >= std::size(kShaderOfStage) + 1; }));
-    EXPECT_TRUE(InAnotherProcess([this] { return CompilesOfARun() <= 1; }));  // what the first had no time for
+    EXPECT_TRUE(InAnotherProcess([this] { return CompilesOfARun() == std::size(kShaderOfStage) + 1; }));
     EXPECT_EQ(CompilesOfARun(), 0u);
     EXPECT_EQ(CompilesOfARun(32), 1u);  // another declaration makes another shader
 }

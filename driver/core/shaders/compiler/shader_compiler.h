@@ -2,9 +2,9 @@
 #pragma once
 
 #include "companions/shader_compiler.h"
-#include "driver/core/memory/gpu_allocation.h"
 #include "driver/core/shaders/compiler/compile_priorities.h"
 #include "driver/core/shaders/compiler/compile_scheduler.h"
+#include "driver/core/shaders/compiler/system_routine.h"
 #include "driver/core/stage.h"
 #include "platform/module.h"
 
@@ -16,13 +16,6 @@ namespace CORE {
 
 class LinkedPipelines;
 
-// Code that the GPU runs by itself while it saves or examines threads, and the memory of that code.
-struct SystemRoutineMemory {
-    GpuAllocation code;
-    GpuAllocation savedThreads;
-    GpuAllocation data;
-};
-
 struct ShaderCompiler {
     explicit ShaderCompiler(Device& device);
     ~ShaderCompiler();
@@ -31,7 +24,7 @@ struct ShaderCompiler {
     platform::Module disassembler;  // from the first comment on
     CompilerInterface functions{};
     CompilerContext* context = nullptr;
-    SystemRoutineMemory systemRoutine;
+    std::optional<SystemRoutineMemory> systemRoutine;  // from the first compute shader on, where there is one
     CompilePriorities priorities;
     bool keepsSources = false;                             // somebody will want other programs of any shader
     std::array<std::atomic<bool>, kStages> hasCompiled{};  // a shader of the stage

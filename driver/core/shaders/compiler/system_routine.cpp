@@ -1,0 +1,48 @@
+#include "driver/core/shaders/compiler/system_routine.h"
+
+#include "driver/core/device/device.h"
+#include "driver/core/shaders/compiler/library_calls.h"
+#include "driver/core/shaders/compiler/shader_compiler.h"
+#include "kernel_driver/render_units.h"
+
+#include <algorithm>
+
+namespace CORE {
+namespace {
+
+constexpr uint32_t kStopsAnywhere = 3;
+constexpr uint32_t kKind = 2;  // of the library's routines
+
+uint64_t SaveAreaSize(const AdapterInfo& info) {
+    constexpr uint64_t kMegabyte = 1 << 20, kUsual = 8;
+    if (kFamily == Family::Kin9) return kUsual * kMegabyte;
+    const uint64_t megabytes = info.Get(adapter_info::kSavedThreadsMegabytes);
+    return (megabytes ? megabytes : kUsual) * kMegabyte;
+}
+
+HRESULT Place(Device& device, const SystemRoutine& routine, SystemRoutineMemory& memory) {
+    HRESULT hr =
+        CreateInternalAllocation(device, AllocationKind::ShaderKernel, routine.size, memory.code, routine.code);
+    if (Succeeded(hr) && routine.saveAreaSize)
+        hr = CreateInternalAllocation(device, AllocationKind::SaveArea, SaveAreaSize(device.adapter.info),
+                                      device.commands.contextSaveArea);
+    if (Succeeded(hr)) hr = CreateInternalAllocation(device, AllocationKind::DataBlob, routine.dataSize, memory.data);
+    return hr;
+}
+
+}  // namespace
+
+void PrepareSystemRoutine(Device& device) {
+    ShaderCompiler& compiler = *device.compiler;
+    if (compiler.systemRoutine || device.traits.computePreemption != kStopsAnywhere) return;
+    SystemRoutineMemory& memory = compiler.systemRoutine.emplace();
+    const SystemRoutine* routine = nullptr;
+    if (!Succeeds(compiler.functions.createSystemRoutine, compiler.context, kKind, &routine)) return;
+    if (Failed(Place(device, *routine, memory))) {
+        memory = {};
+        device.commands.contextSaveArea = {};
+    }
+    compiler.functions.releaseSystemRoutine(&routine);
+}
+
+}  // namespace CORE

@@ -1,0 +1,18 @@
+// Code that the GPU runs by itself when it stops a compute kernel in the middle, to save its threads.
+#pragma once
+
+#include "driver/core/memory/gpu_allocation.h"
+
+namespace CORE {
+
+// Empty allocations: there is no such code, or it needs no data.
+struct SystemRoutineMemory {
+    GpuAllocation code;
+    GpuAllocation data;  // which kernels of all stages find in their tables
+};
+
+// For every use of a compute shader, on the device's thread. Adapters that never stop a kernel need no routine, and
+// without memory there is none either. From the next batch on, the GPU has room for the threads.
+void PrepareSystemRoutine(Device& device);
+
+}  // namespace CORE
