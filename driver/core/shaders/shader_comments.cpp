@@ -59,8 +59,16 @@ const Kernel& KernelToShow(const CompiledProgram& program) {
                                                              : *std::ranges::find_if(program.kernels, isThere);
 }
 
-std::string CommentOn(Device& device, ShaderObject& shader) {
+// Who asks for the length first must find the same program with the next call.
+const PlacedProgram* WaitForBestProgram(Device& device, ShaderObject& shader) {
     const PlacedProgram* const program = WaitForProgram(device, shader);
+    if (!shader.better) return program;
+    WaitForCompileJob(device, *shader.better);
+    return WaitForProgram(device, shader);
+}
+
+std::string CommentOn(Device& device, ShaderObject& shader) {
+    const PlacedProgram* const program = WaitForBestProgram(device, shader);
     if (!program) return {};
     const std::string code = Disassemble(device, KernelToShow(*program->compiled));
     if (code.empty()) return {};

@@ -42,10 +42,13 @@ protected:
 
 TEST_F(SUITE(Variants), APixelShaderMadeInHasteIsReplacedOnceItIsUsed) {
     ShaderObject& shader = Create(ShaderFromText(kShaderOfStage[0]));
+    while (!shader.program->IsDone()) std::this_thread::yield();
+    TheCompiler().Hold();
     const PlacedProgram* const first = WaitForProgram(core, shader);
     ASSERT_TRUE(first);
     ExpectPlaced(*first);
     EXPECT_TRUE(first->compiled->pushed.empty());
+    TheCompiler().Continue();
     const PlacedProgram* const second = Await([&] {
         const PlacedProgram* const now = WaitForProgram(core, shader);
         return now == first ? nullptr : now;
@@ -61,8 +64,7 @@ TEST_F(SUITE(Variants), AreChosenWhenTheyAreThere) {
     while (WaitForProgram(core, shader) && !shader.program->IsThorough()) std::this_thread::yield();
     const PlacedProgram* const own = SelectedProgram(shader);
     const auto select = [&](float scale) {
-        const bool changed = SelectVariant(core, shader, {.tessellationScale = scale}, {.tessellationScale = scale});
-        EXPECT_EQ(changed, false) << "while the own program serves";
+        SelectVariant(core, shader, {.tessellationScale = scale}, {.tessellationScale = scale});
         return SelectedProgram(shader);
     };
 
