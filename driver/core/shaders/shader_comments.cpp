@@ -2,9 +2,9 @@
 #include "companions/disassembler.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/shader_object.h"
-#include "driver/core/shaders/compile_traits.h"
 
 #include <algorithm>
 #include <memory>

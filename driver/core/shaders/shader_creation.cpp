@@ -1,9 +1,9 @@
 // The device functions that create and destroy shaders.
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/shader_object.h"
-#include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/stream_output_state.h"
 
 namespace CORE {

@@ -2,10 +2,10 @@
 
 #include "driver/common/hash.h"
 #include "driver/core/device/device.h"
+#include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/debug_info.h"
 #include "driver/core/shaders/linked_pipelines.h"
-#include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/stream_output_state.h"
 #include "driver/core/shaders/width_variants.h"
 

@@ -1,10 +1,10 @@
 // One compile of a shader: from the cache or by the compiler library, and into GPU memory.
 #include "driver/core/device/device.h"
 #include "driver/core/device/tool_link.h"
+#include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/compiler/library_calls.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/shader_object.h"
-#include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/stream_output_state.h"
 #include "driver/shadercache/shader_cache.h"
 
@@ -56,7 +56,8 @@ bool ShaderVariant::LookUp() {
     if (!cache.FindShader(*key_, blob) || blob.GetSize() == 0) return false;
     const CompilerInterface& functions = shader_.device.compiler->functions;
     const CompiledProgram* restored = nullptr;
-    Succeeds(functions.deserialize, blob.GetData(), blob.GetSize(), CompileTraitsOf(shader_.stage).cacheCode, &restored);
+    Succeeds(functions.deserialize, blob.GetData(), blob.GetSize(), CompileTraitsOf(shader_.stage).cacheCode,
+             &restored);
     compiled_ = {restored, {functions.*CompileTraitsOf(shader_.stage).release}};
     if (!compiled_) cache.MarkForEviction(*key_);
     return compiled_ != nullptr;

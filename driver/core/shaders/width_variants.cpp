@@ -122,6 +122,7 @@ bool SelectPixelShaderVariant(Device& device, ShaderObject* shader, uint32_t mod
     widths->info.currentMode = mode;
     ShaderVariant* const variant = ChosenWidth(*widths, shader->stage);
     ApplyMode(device, variant ? variant->program : shader->program->program, mode);
+    device.marks.stateDirty |= MaskOf(StateGroup::PsShader);  // the next draw chooses again
     return true;
 }
 
@@ -159,6 +160,7 @@ bool SelectComputeShaderVariant(Device& device, ShaderObject* shader, uint32_t m
         return false;
     }
     widths->info.currentMode = mode;
+    device.marks.stateDirty |= MaskOf(StateGroup::CsShader);
     return true;
 }
 

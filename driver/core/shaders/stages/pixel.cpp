@@ -3,6 +3,8 @@
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/state/blend_analysis.h"
 
+#include <bit>
+
 namespace CORE {
 namespace {
 
@@ -13,30 +15,29 @@ uint32_t LastThread(const Device& device, const CompiledProgram& program) {
     return std::max(device.adapter.info.Get(adapter_info::kPixelThreads) / 2, 1u) - 1;
 }
 
-// A single kernel comes first. Of several, 8 lanes come first, then 32, then 16.
-std::array<PixelKernel, 3> KernelsOf(const PlacedProgram& placed) {
-    constexpr std::array<uint8_t, 3> kPlaces = {0, 2, 1};  // by width
-    const auto& kernels = placed.compiled->kernels;
-    const bool isSingle = std::ranges::count_if(kernels, &Kernel::operator bool) == 1;
-    std::array<PixelKernel, 3> placedKernels{};
-    for (size_t width = 0; width < kernels.size(); ++width)
-        if (kernels[width])
-            placedKernels[isSingle ? 0 : kPlaces[width]] = {AddressOf(*placed.memory, placed.offsets[width]),
-                                                            kernels[width].grfStart};
-    return placedKernels;
+uint32_t WidthsOf(const PlacedProgram& placed) {
+    uint32_t widths = 0;
+    for (size_t width = 0; width < placed.compiled->kernels.size(); ++width)
+        widths |= uint32_t{bool(placed.compiled->kernels[width])} << width;
+    return widths & placed.widths;
 }
 
-uint32_t WidthsOf(const CompiledProgram& program) {
-    uint32_t widths = 0;
-    for (size_t width = 0; width < program.kernels.size(); ++width)
-        widths |= uint32_t{bool(program.kernels[width])} << width;
-    return widths;
+// A single kernel comes first. Of several, 8 lanes come first, then 32, then 16.
+std::array<PixelKernel, 3> KernelsOf(const PlacedProgram& placed, uint32_t widths) {
+    constexpr std::array<uint8_t, 3> kPlaces = {0, 2, 1};  // by width
+    std::array<PixelKernel, 3> kernels{};
+    for (size_t width = 0; width < kPlaces.size(); ++width)
+        if (widths >> width & 1)
+            kernels[std::has_single_bit(widths) ? 0 : kPlaces[width]] = {
+                AddressOf(*placed.memory, placed.offsets[width]), placed.compiled->kernels[width].grfStart};
+    return kernels;
 }
 
 PixelStage StageOf(const Device& device, const PlacedProgram& placed) {
     const auto& program = placed.As<CompiledPixelProgram>();
-    return {.kernels = KernelsOf(placed),
-            .widths = WidthsOf(program),
+    const uint32_t widths = WidthsOf(placed);
+    return {.kernels = KernelsOf(placed, widths),
+            .widths = widths,
             .lastThread = LastThread(device, program),
             .singleProgramFlow = kSingleProgramFlow[program.programFlow],
             .vectorMask = program.vectorMask,
