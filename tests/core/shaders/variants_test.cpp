@@ -139,7 +139,7 @@ TEST_F(SUITE(Variants), TheFirstComputeShaderBringsTheSystemRoutine) {
         FlushDevice(opened->core, FlushFlags::EvenEmpty);
         opened->device.Finish();
     }
-    EXPECT_TRUE(stopping.core.compiler->systemRoutine->code);
+    EXPECT_TRUE(stopping.core.compiler->systemRoutine.code);
 }
 
 TEST_F(SUITE(Variants), StagesCanBeCompiledTogether) {

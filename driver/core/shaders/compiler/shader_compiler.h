@@ -24,7 +24,7 @@ struct ShaderCompiler {
     platform::Module disassembler;  // from the first comment on
     CompilerInterface functions{};
     CompilerContext* context = nullptr;
-    std::optional<SystemRoutineMemory> systemRoutine;  // from the first compute shader on, where there is one
+    SystemRoutineMemory systemRoutine;
     CompilePriorities priorities;
     bool keepsSources = false;                             // somebody will want other programs of any shader
     std::array<std::atomic<bool>, kStages> hasCompiled{};  // a shader of the stage

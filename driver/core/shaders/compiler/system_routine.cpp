@@ -34,12 +34,13 @@ HRESULT Place(Device& device, const SystemRoutine& routine, SystemRoutineMemory&
 
 void PrepareSystemRoutine(Device& device) {
     ShaderCompiler& compiler = *device.compiler;
-    if (compiler.systemRoutine || device.traits.computePreemption != kStopsAnywhere) return;
-    SystemRoutineMemory& memory = compiler.systemRoutine.emplace();
+    SystemRoutineMemory& memory = compiler.systemRoutine;
+    if (memory.isPrepared || device.traits.computePreemption != kStopsAnywhere) return;
+    memory.isPrepared = true;
     const SystemRoutine* routine = nullptr;
     if (!Succeeds(compiler.functions.createSystemRoutine, compiler.context, kKind, &routine)) return;
     if (Failed(Place(device, *routine, memory))) {
-        memory = {};
+        memory = {.isPrepared = true};
         device.commands.contextSaveArea = {};
     }
     compiler.functions.releaseSystemRoutine(&routine);

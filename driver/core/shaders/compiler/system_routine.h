@@ -7,6 +7,7 @@ namespace CORE {
 
 // Empty allocations: there is no such code, or it needs no data.
 struct SystemRoutineMemory {
+    bool isPrepared = false;  // the library was asked, whatever it said
     GpuAllocation code;
     GpuAllocation data;  // which kernels of all stages find in their tables
 };
