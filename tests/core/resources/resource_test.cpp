@@ -62,6 +62,7 @@ TEST_F(SUITE(Resources), GetProtectedContentsFromTheGpu) {
     const auto resource = device.Create(texture, std::vector(2, slice));
     EXPECT_THAT(device.Contents(resource, 0, 1), Each(0));
     PrepareResourceForUse(core, *ResourceFrom(resource));
+    device.Finish();
     EXPECT_EQ(device.Contents(resource, 0, 0), texels);
     EXPECT_EQ(device.Contents(resource, 0, 1), texels);
     EXPECT_FALSE(ResourceFrom(resource)->mapCopy);

@@ -127,6 +127,7 @@ TEST_F(SUITE(Updates), WriteTheirBoxAndNothingElse) {
                 device.Update(resource, padded.data(), rowPitch, slicePitch, slice * test.texture.mips + mip, &box);
                 Insert(test, all, box, contents, expected);
             }
+            device.Finish();
             ByteVector found;
             for (INT z = 0; z < all.back; ++z)
                 found = Joined(found, device.Contents<uint8_t>(resource, mip, slice + z));

@@ -16,7 +16,8 @@ TEST(SUITE(FormatTable), TheGpuSeesEveryFormatAsTheDriverDoes) {
         ASSERT_TRUE(gpu);
         EXPECT_EQ(gpu->Bytes(), info.elementBytes);
         EXPECT_EQ(gpu->encoding == host::Encoding::Block, info.IsBlockCompressed());
-        EXPECT_EQ(gpu->channels[0].name == 'B', IsBlueFirst(format));
+        constexpr uint8_t kBlue = 2;
+        EXPECT_EQ(gpu->channels[0].component == kBlue, IsBlueFirst(format));
         for (uint32_t channel = 0; channel < info.ChannelCount() && !info.hasDepth && info.blockWidth == 1; ++channel)
             EXPECT_EQ(gpu->channels[channel].bits, info.channelBits[channel]);
     }
