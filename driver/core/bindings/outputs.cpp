@@ -7,6 +7,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/hardware/commands/raster.h"
 #include "driver/core/passes/clears/hierarchical_depth.h"
+#include "driver/core/passes/settling.h"
 #include "driver/core/resources/views/view_surfaces.h"
 
 namespace CORE {
@@ -57,6 +58,12 @@ void PrepareToWrite(Device& device, const View* view) {
     resource.boundMask |= AllOf(StateGroup::Outputs);
     resource.onlyTexel.reset();
     resource.aux.writtenSinceResolve |= resource.aux.compressed;
+}
+
+// Kernels write to the surface itself, past what lies beside it.
+void PrepareUav(Device& device, const UnorderedAccessView* view) {
+    if (view) SettleMemory(device, *ResourceFrom(view->hResource));
+    PrepareToWrite(device, view);
 }
 
 // Counters are given once, and not again when the runtime repeats the call.
@@ -125,7 +132,8 @@ void BindUav(Device& device, uint32_t slot, UnorderedAccessView* view) {
     uint64_t& bound = device.bindings.outputs.uavs;
     bound &= ~(uint64_t{1} << slot);
     if (view) {
-        const SurfaceState& state = RelocateView(device, *view);
+        SurfaceState state = RelocateView(device, *view);
+        state.Set<surface::kAuxiliaryMode>(AuxiliaryMode::None);
         FlushWrites(device, *view->memory);
         surface = AllocSurfaceState(device, state);
         device.bindings.uavParameters[slot] = ParametersOf(state);
@@ -184,7 +192,7 @@ void SetOutputs(Device& device, const Targets& targets, DepthStencilView* depth,
     for (const RenderTargetView* target : targets) PrepareToWrite(device, target);
     PrepareToWrite(device, depth);
     if (depth) UpdateHierarchicalDepth(device, *ResourceFrom(depth->hResource));
-    for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot) PrepareToWrite(device, uavs.At(slot));
+    for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot) PrepareUav(device, uavs.At(slot));
     if (!CanBind(device, StateGroup::Outputs, kNeed)) return;
 
     SetModes(device, targets);
