@@ -86,9 +86,10 @@ void PixelStage::AddAttributes(const InterpolatedTriangle& triangle, const Primi
     for (uint32_t i = 0; i < kernel_->header.inputs; ++i) {
         const uint32_t source = isSwizzled && i < 16 ? swizzle[1 + i / 2] >> i % 2 * 16 & 0x1F : i;
         const uint32_t slot = attributeOffset_ + source;
-        Attribute attribute{.isConstant = (setup_[3] >> i & 1) != 0};
+        const bool isWritten = slot < facts.slots;  // else it is 0
+        Attribute attribute{.isConstant = (setup_[3] >> i & 1) != 0 || !isWritten};
         if (attribute.isConstant) {
-            attribute.constant = facts.leading[slot];
+            attribute.constant = isWritten ? facts.leading[slot] : Slot{};
         } else {
             for (int c = 0; c < 4; ++c) {
                 const auto at = [&](int corner) { return Number(triangle.vertices[corner][slot][c]); };

@@ -12,6 +12,7 @@ namespace host {
 // What all pixels of a primitive share beside its corners.
 struct PrimitiveFacts {
     const Slot* leading = nullptr;  // the vertex whose constant attributes count
+    uint32_t slots = 0;             // of each vertex
     uint32_t id = 0;
     uint32_t slice = 0;  // of the targets
     bool isFront = true;
@@ -103,8 +104,8 @@ private:
     RenderTargets targets_;
     DepthTest depthTest_;
 
-    const uint32_t
-        forcedSamples_;  // log2 + 1 of what the rasterizer takes for targets with one sample; 0: as they have
+    // log2 + 1 of the samples that the rasterizer takes although targets have one; 0: as many as they have.
+    const uint32_t forcedSamples_;
     const uint32_t samples_;
     std::array<Offset, kMostSamples> positions_{};
     const uint32_t sampleMask_;

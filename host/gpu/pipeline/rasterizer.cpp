@@ -67,6 +67,7 @@ bool Rasterizer::Begin(const PrimitiveList& list, uint32_t primitive) {
     const Slot* leading = list.At(primitive)[0];
     viewport_ = &viewports_[ViewportOf(leading)];
     facts_ = {.leading = leading,
+              .slots = list.slots,
               .id = list.ids[primitive],
               .slice = firstSliceOnly_ ? 0 : TargetSliceOf(leading),
               .minimumDepth = viewport_->minimumDepth,
