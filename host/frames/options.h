@@ -13,7 +13,7 @@
 struct Options {
     std::vector<Family> families;
     FrameSize size;
-    uint32_t frames = 60;
+    uint32_t frames = 8;
     std::filesystem::path folder = "frames";
     bool printBatches = false;
     bool help = false;

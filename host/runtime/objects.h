@@ -3,6 +3,7 @@
 
 #include "ddi/pipeline_records.h"
 #include "ddi/resource_records.h"
+#include "ddi/shader_assembler.h"
 
 #include <cstdint>
 #include <optional>
@@ -50,11 +51,8 @@ using RenderTargetView = View<D3D10DDI_HRENDERTARGETVIEW>;
 using DepthStencilView = View<D3D10DDI_HDEPTHSTENCILVIEW>;
 using UnorderedAccessView = View<D3D11DDI_HUNORDEREDACCESSVIEW>;
 
-// The token stream says which stage it is for.
-struct Shader {
-    std::vector<uint32_t> tokens;
-    std::vector<D3D11_1DDIARG_SIGNATURE_ENTRY> inputs, outputs, patchConstants;
-};
+// The token stream says which stage it is for: device.Create(AssembleShader("ps_4_0 ...")).
+using Shader = AssembledShader;
 
 struct StreamOutputShader {
     Shader geometry;  // without tokens the vertices pass through
