@@ -11,9 +11,7 @@
 #include <string>
 
 inline host::Shader ShaderFromText(std::string_view text) {
-    AssembledShader shader = AssembleShader(text);
-    return {std::move(shader.tokens), std::move(shader.inputs), std::move(shader.outputs),
-            std::move(shader.patchConstants)};
+    return AssembleShader(text);
 }
 
 // In the order of the stages: pixel, vertex, geometry, hull, domain, compute.

@@ -42,7 +42,7 @@ void SetSize(Options& options, std::string_view value) {
 constexpr std::array kOptions = {
     Option{"--family", "Kin9|Kin11", "only this render-core family", AddFamily},
     Option{"--size", "WIDTHxHEIGHT", "of the frames in pixels; 640x360 if not given", SetSize},
-    Option{"--frames", "NUMBER", "how many to render, while the planet turns once; 8 if not given",
+    Option{"--frames", "NUMBER", "how many to render, while the planet turns once; 6 if not given",
            [](Options& options, std::string_view value) { options.frames = NumberFrom(value, 100000); }},
     Option{"--folder", "PATH", "where the pictures of the last frames go; frames if not given",
            [](Options& options, std::string_view value) { options.folder = value; }},

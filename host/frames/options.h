@@ -13,7 +13,7 @@
 struct Options {
     std::vector<Family> families;
     FrameSize size;
-    uint32_t frames = 8;
+    uint32_t frames = 6;
     std::filesystem::path folder = "frames";
     bool printBatches = false;
     bool help = false;

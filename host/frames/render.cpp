@@ -39,15 +39,14 @@ void RenderFrames(host::Adapter& adapter, const Options& options) {
 
     host::Device device(adapter);
     host::SwapChain swapChain(device, width, height);
-    const auto target = device.Create(
-        host::RenderTargetView{.resource = swapChain.BackBuffer(), .format = DXGI_FORMAT_R8G8B8A8_UNORM_SRGB});
-    if (!target.pDrvPrivate) throw std::runtime_error("The driver can't create the buffers for this size.");
+    if (!swapChain.BackBuffer().pDrvPrivate)
+        throw std::runtime_error("The driver can't create the buffers for this size.");
 
     Scene scene(device, options.size);
     std::cout << "  rendering        " << options.frames << (options.frames == 1 ? " frame of " : " frames of ")
               << width << " x " << height << std::endl;
     for (uint32_t frame = 0; frame < options.frames; ++frame) {
-        scene.Draw(target, static_cast<float>(frame) / static_cast<float>(options.frames));
+        scene.Draw(swapChain.BackBuffer(), static_cast<float>(frame) / static_cast<float>(options.frames));
         if (const HRESULT hr = swapChain.Present(); Failed(hr)) throw host::Refused("pfnPresent", hr);
         if (options.printBatches) PrintBatches(adapter.kernel, frame);
         if (frame + kPicturesKept < options.frames) continue;

@@ -12,6 +12,7 @@ namespace {
 // --- what can be seen ----------------------------------------------------------------------------------------------
 
 constexpr std::array kSky = {0.0018f, 0.0032f, 0.008f, 1.0f};
+constexpr UINT kSamples = 4;
 constexpr uint32_t kMapWidth = 512;
 constexpr uint32_t kGlobePieces = 32;
 constexpr uint32_t kStars = 1600;
@@ -71,11 +72,13 @@ D3D10DDIARG_INPUT_ELEMENT_DESC Element(UINT shaderRegister, DXGI_FORMAT format, 
 Scene::Scene(host::Device& device, FrameSize size) : device_(device), size_(size) {
     constants_ = device.Create(host::Buffer{
         .size = sizeof(SceneConstants), .bind = D3D10_DDI_BIND_CONSTANT_BUFFER, .usage = D3D10_DDI_USAGE_DYNAMIC});
-    depthView_ =
-        device.Create(host::DepthStencilView{device.Create(host::Texture{.width = size.width,
-                                                                         .height = size.height,
-                                                                         .format = DXGI_FORMAT_D32_FLOAT,
-                                                                         .bind = D3D10_DDI_BIND_DEPTH_STENCIL})});
+    const auto surface = [&](DXGI_FORMAT format, UINT bind) {
+        return device.Create(host::Texture{
+            .width = size.width, .height = size.height, .format = format, .bind = bind, .samples = kSamples});
+    };
+    target_ = surface(DXGI_FORMAT_R8G8B8A8_UNORM, D3D10_DDI_BIND_RENDER_TARGET);
+    targetView_ = device.Create(host::RenderTargetView{.resource = target_, .format = DXGI_FORMAT_R8G8B8A8_UNORM_SRGB});
+    depthView_ = device.Create(host::DepthStencilView{surface(DXGI_FORMAT_D32_FLOAT, D3D10_DDI_BIND_DEPTH_STENCIL)});
     static const PlanetMaps maps = DrawPlanetMaps(kMapWidth);  // for all devices
     maps_ = {CreateMap(device, maps.surface, DXGI_FORMAT_R8G8B8A8_UNORM_SRGB),
              CreateMap(device, maps.life, DXGI_FORMAT_R8G8B8A8_UNORM)};
@@ -196,19 +199,20 @@ void Scene::UpdateConstants(float seconds) {
     device_.Unmap(constants_);
 }
 
-void Scene::Draw(D3D10DDI_HRENDERTARGETVIEW target, float day) {
+void Scene::Draw(D3D10DDI_HRESOURCE picture, float day) {
     UpdateConstants(day * kDay);
-    device_.ClearRenderTargetView(target, kSky.data());
+    device_.ClearRenderTargetView(targetView_, kSky.data());
     device_.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH, 1, 0);
 
     const D3D10_DDI_VIEWPORT viewport{0, 0, static_cast<float>(size_.width), static_cast<float>(size_.height), 0, 1};
-    device_.SetRenderTargets(&target, 1, 0, depthView_, nullptr, nullptr, 0, 0, 0, 0);
+    device_.SetRenderTargets(&targetView_, 1, 0, depthView_, nullptr, nullptr, 0, 0, 0, 0);
     device_.SetViewports(1, 0, &viewport);
     device_.VsSetConstantBuffers(0, 1, &constants_, nullptr, nullptr);
     device_.PsSetConstantBuffers(0, 1, &constants_, nullptr, nullptr);
     device_.PsSetShaderResources(0, maps_.size(), maps_.data());
     device_.PsSetSamplers(0, 1, &sampler_);
     for (const Part& part : parts_) DrawPart(part);
+    device_.ResourceResolveSubresource(picture, 0, target_, 0, DXGI_FORMAT_R8G8B8A8_UNORM);
 }
 
 void Scene::DrawPart(const Part& part) {

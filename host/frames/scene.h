@@ -13,7 +13,7 @@ public:
     Scene(host::Device& device, FrameSize size);
 
     // `day` goes from 0 to 1 while the planet turns once.
-    void Draw(D3D10DDI_HRENDERTARGETVIEW target, float day);
+    void Draw(D3D10DDI_HRESOURCE picture, float day);
 
 private:
     // What a draw needs beside the constants, which all share.
@@ -41,6 +41,8 @@ private:
     host::Device& device_;
     const FrameSize size_;
     D3D10DDI_HRESOURCE constants_;
+    D3D10DDI_HRESOURCE target_;  // with several samples a pixel, for smooth edges
+    D3D10DDI_HRENDERTARGETVIEW targetView_;
     D3D10DDI_HDEPTHSTENCILVIEW depthView_;
     std::array<D3D10DDI_HSHADERRESOURCEVIEW, 2> maps_;
     D3D10DDI_HSAMPLER sampler_;
