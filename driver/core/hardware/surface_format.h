@@ -78,6 +78,9 @@ enum class SurfaceFormat : uint16_t {
     BC7_UNORM = 0x1A2,
     BC7_SRGB = 0x1A3,
     BC6H_UF16 = 0x1A4,
+    R8G8_B8G8_UNORM = 0x1C0,  // pairs of texels that share red and blue
+    G8R8_G8B8_UNORM = 0x1C1,
+    G16R16_G16B16_UNORM = 0x1C2,
     Raw = 0x1FF,  // a buffer of bytes
 };
 

@@ -94,12 +94,29 @@ void DecodeNarrow(uint16_t code, const Texel& block, BlockTexels& texels) {
     }
 }
 
+// Each of the two has its own green. They share red and blue.
+void DecodePair(const SurfaceFormat& format, const Texel& element, BlockTexels& texels) {
+    uint32_t at = 0, greens = 0;
+    for (const auto [name, bits] : format.channels) {
+        const uint32_t highest = (1u << bits) - 1;
+        const float value = static_cast<float>(element[at / 32] >> at % 32 & highest) / static_cast<float>(highest);
+        at += bits;
+        if (name == 'G')
+            texels[greens++][1] = value;
+        else
+            texels[0][name == 'B' ? 2 : 0] = texels[1][name == 'B' ? 2 : 0] = value;
+    }
+}
+
 }  // namespace
 
 std::array<Color, 16> DecodeBlock(const SurfaceFormat& format, const Texel& block) {
     BlockTexels texels;
     texels.fill({0, 0, 0, 1});
-    if (!DecodeWideBlock(format.code, block, texels)) DecodeNarrow(format.code, block, texels);
+    if (format.encoding == Encoding::Pair)
+        DecodePair(format, block, texels);
+    else if (!DecodeWideBlock(format.code, block, texels))
+        DecodeNarrow(format.code, block, texels);
     const bool isSrgb = (format.code >= kBc1Srgb && format.code <= kBc3Srgb) || format.code == kBc7Srgb;
     std::array<Color, 16> colors;
     for (int i = 0; i < 16; ++i)

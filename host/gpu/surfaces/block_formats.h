@@ -1,4 +1,4 @@
-// Formats that are compressed in blocks of 4 x 4 texels.
+// Formats whose elements hold several texels: compressed blocks of 4 x 4, and pairs side by side.
 #pragma once
 
 #include "host/gpu/surfaces/surface_format.h"

@@ -69,7 +69,8 @@ Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress) {
         shape.width = shape.rowPitch / shape.elementBytes;
         return surface;
     }
-    if (surface.format->encoding == Encoding::Block) shape.blockWidth = shape.blockHeight = 4;
+    shape.blockWidth = surface.format->BlockWidth();
+    shape.blockHeight = surface.format->BlockHeight();
     shape.tileMode = static_cast<TileMode>(Bits(state[0], 13, 12));
     shape.verticalAlignment = 2u << Bits(state[0], 17, 16);
     shape.width = Bits(state[2], 13, 0) + 1;

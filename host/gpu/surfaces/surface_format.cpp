@@ -68,6 +68,8 @@ constexpr SurfaceFormat kFormats[] = {
     Blocks(0x186, 8),  Blocks(0x187, 16), Blocks(0x188, 16), Blocks(0x189, 8),  Blocks(0x18A, 16), Blocks(0x18B, 8),
     Blocks(0x18C, 16), Blocks(0x18D, 16), Blocks(0x199, 8),  Blocks(0x19A, 16), Blocks(0x1A1, 16), Blocks(0x1A2, 16),
     Blocks(0x1A3, 16), Blocks(0x1A4, 16),
+    Texels(0x1C0, Pair,  "RGBG", {8, 8, 8, 8}),     Texels(0x1C1, Pair,  "GRGB", {8, 8, 8, 8}),
+    Texels(0x1C2, Pair,  "GRGB", {16, 16, 16, 16}),
     Texels(0x1FF, Uint,  "R",    {8}),              // the bytes of a raw buffer
 };
 // clang-format on

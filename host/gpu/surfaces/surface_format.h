@@ -7,7 +7,7 @@
 
 namespace host {
 
-enum class Encoding : uint8_t { Float, Unorm, Srgb, Snorm, Uint, Sint, SharedExponent, Block };
+enum class Encoding : uint8_t { Float, Unorm, Srgb, Snorm, Uint, Sint, SharedExponent, Block, Pair };
 
 struct Channel {
     static constexpr uint8_t kNone = 4;
@@ -21,6 +21,12 @@ struct SurfaceFormat {
     Encoding encoding;
     std::array<Channel, 4> channels;  // from the texel's lowest bit up
     uint8_t blockBytes;               // of formats that are compressed in blocks
+
+    // Texels that share an element.
+    constexpr uint32_t BlockWidth() const {
+        return encoding == Encoding::Block ? 4 : encoding == Encoding::Pair ? 2 : 1;
+    }
+    constexpr uint32_t BlockHeight() const { return encoding == Encoding::Block ? 4 : 1; }
 
     constexpr uint32_t Bytes() const {
         uint32_t bits = 0;

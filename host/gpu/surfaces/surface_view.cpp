@@ -43,10 +43,10 @@ SurfaceView::Size SurfaceView::ComputeSize(uint32_t level) const {
     const SurfaceShape& shape = surface_.shape;
     const uint32_t mip = firstLevel_ + level;
     const uint32_t depth = surface_.type == SurfaceType::Texture3D ? SlicesAt(level) : 1;
-    if (surface_.format->encoding != Encoding::Block) return {MipWidth(shape, mip), MipHeight(shape, mip), depth};
+    if (shape.blockWidth == 1) return {MipWidth(shape, mip), MipHeight(shape, mip), depth};
     // The state counts blocks, so that sizes which aren't whole blocks are rounded up.
-    const auto texels = [&](uint32_t blocks) { return std::max(blocks * 4 >> mip, 1u); };
-    return {texels(shape.width), texels(shape.height), depth};
+    const auto texels = [&](uint32_t blocks, uint32_t size) { return std::max(blocks * size >> mip, 1u); };
+    return {texels(shape.width, shape.blockWidth), texels(shape.height, shape.blockHeight), depth};
 }
 
 SurfaceImage& SurfaceView::ImageAt(const Place& place) {
@@ -70,11 +70,13 @@ Color SurfaceView::Read(const Place& place) {
     if (!Has(place)) return {};
     const SurfaceImage& image = ImageAt(place);
     Color color;
-    if (surface_.format->encoding == Encoding::Block) {
-        const int32_t x = place.x / 4, y = place.y / 4;
+    const auto blockWidth = static_cast<int32_t>(surface_.shape.blockWidth);
+    const auto blockHeight = static_cast<int32_t>(surface_.shape.blockHeight);
+    if (blockWidth > 1) {
+        const int32_t x = place.x / blockWidth, y = place.y / blockHeight;
         if (block_.image != &image || block_.x != x || block_.y != y)
             block_ = {&image, x, y, DecodeBlock(*surface_.format, image.Read(x, y))};
-        color = block_.texels[place.y % 4 * 4 + place.x % 4];
+        color = block_.texels[place.y % blockHeight * blockWidth + place.x % blockWidth];
     } else {
         color = DecodeTexel(*surface_.format, image.Read(place.x, place.y, place.sample));
     }

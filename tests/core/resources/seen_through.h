@@ -2,9 +2,12 @@
 #pragma once
 
 #include "driver/core/resources/views/views.h"
-#include "host/gpu/surfaces/surface.h"
+#include "host/gpu/surfaces/surface_view.h"
 #include "tests/bytes.h"
 #include "tests/host/gpu/gpu_fixture.h"
+
+#include <bit>
+#include <cmath>
 
 namespace CORE {
 
@@ -54,6 +57,15 @@ public:
             });
         }
         return texels;
+    }
+
+    // As shaders get it, in 255ths.
+    std::array<int, 4> ColorAt(int32_t x, int32_t y) {
+        std::array<int, 4> color;
+        std::ranges::transform(
+            host::SurfaceView(gpu_, kState, host::SurfaceView::Use::Sampled).Read({x, y}), color.begin(),
+            [](uint32_t component) { return static_cast<int>(std::lround(std::bit_cast<float>(component) * 255)); });
+        return color;
     }
 
     host::Surface surface;

@@ -41,7 +41,8 @@ constexpr FormatInfo Blocks(ChannelType type, uint8_t bytes, SurfaceFormat surfa
             .support = support};
 }
 
-// Texels side by side share an element. The GPU moves it as one texel of the surface format.
+// Texels side by side share an element. Video has its brightness in green. Views of another format see the elements,
+// and so half the width.
 constexpr FormatInfo Packed(uint8_t bytes, uint8_t texels, SurfaceFormat surfaceFormat, uint32_t support) {
     return {.surfaceFormat = surfaceFormat, .elementBytes = bytes, .blockWidth = texels, .support = support};
 }
@@ -139,8 +140,8 @@ constexpr Row kRows[] = {
     {DXGI_FORMAT_A8_UNORM,                   Color(Unorm, {8}, S::A8_UNORM, 0x0021F | kUavReads)},
     {DXGI_FORMAT_R1_UNORM,                   Bitmap(0x00000)},
     {DXGI_FORMAT_R9G9B9E5_SHAREDEXP,         Single(Color(Float, {9, 9, 9, 5}, S::R9G9B9E5, 0x00001))},
-    {DXGI_FORMAT_R8G8_B8G8_UNORM,            Packed(4, 2, S::R8G8B8A8_UNORM, 0x00001)},
-    {DXGI_FORMAT_G8R8_G8B8_UNORM,            Packed(4, 2, S::R8G8B8A8_UNORM, 0x00001)},
+    {DXGI_FORMAT_R8G8_B8G8_UNORM,            Packed(4, 2, S::R8G8_B8G8_UNORM, 0x00001)},
+    {DXGI_FORMAT_G8R8_G8B8_UNORM,            Packed(4, 2, S::G8R8_G8B8_UNORM, 0x00001)},
     {DXGI_FORMAT_BC1_TYPELESS,               Blocks(Typeless, 8, S::BC1_UNORM, 0x00000)},
     {DXGI_FORMAT_BC1_UNORM,                  Blocks(Unorm, 8, S::BC1_UNORM, 0x00001)},
     {DXGI_FORMAT_BC1_UNORM_SRGB,             Blocks(Srgb, 8, S::BC1_SRGB, 0x00001)},
@@ -175,9 +176,9 @@ constexpr Row kRows[] = {
     {DXGI_FORMAT_NV12,                       Planar(1, S::R8_UNORM, 0x04207)},
     {DXGI_FORMAT_P010,                       Planar(2, S::R16_UNORM, 0x04007)},
     {DXGI_FORMAT_P016,                       Planar(2, S::R16_UNORM, 0x04007)},
-    {DXGI_FORMAT_YUY2,                       Packed(4, 2, S::R8G8B8A8_UNORM, 0x04201)},
-    {DXGI_FORMAT_Y210,                       Packed(8, 2, S::R16G16B16A16_UNORM, kOnlyKin11)},
-    {DXGI_FORMAT_Y216,                       Packed(8, 2, S::R16G16B16A16_UNORM, kOnlyKin11)},
+    {DXGI_FORMAT_YUY2,                       Packed(4, 2, S::G8R8_G8B8_UNORM, 0x04201)},
+    {DXGI_FORMAT_Y210,                       Packed(8, 2, S::G16R16_G16B16_UNORM, kOnlyKin11)},
+    {DXGI_FORMAT_Y216,                       Packed(8, 2, S::G16R16_G16B16_UNORM, kOnlyKin11)},
     {DXGI_FORMAT_B4G4R4A4_UNORM,             Color(Unorm, {4, 4, 4, 4}, S::B4G4R4A4_UNORM, 0x0041F)},
 };
 // clang-format on

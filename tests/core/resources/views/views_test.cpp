@@ -154,6 +154,26 @@ const WrittenCase kWrittenCases[] = {
     {"1D", {.width = 37, .slices = 3, .dimension = k1D}, 0, 1, 1},
 };
 
+// Two texels share an element, and in it red and blue.
+TEST_F(SUITE(Views), ShowPairsOfTexels) {
+    using testing::ElementsAre;
+    const std::array<uint8_t, 8> elements = {10, 20, 30, 40, 50, 60, 70, 80};
+    const D3D10_DDIARG_SUBRESOURCE_UP contents{elements.data(), 8};
+    const auto show = [&](DXGI_FORMAT format) {
+        const auto texture =
+            device.Create(host::Texture{.width = 4, .format = format, .bind = kSampled}, {&contents, 1});
+        return SeenThrough(device.Create(host::ShaderResourceView{texture}));
+    };
+    SeenThrough redFirst = show(DXGI_FORMAT_R8G8_B8G8_UNORM);
+    EXPECT_THAT(redFirst.ColorAt(0, 0), ElementsAre(10, 20, 30, 255));
+    EXPECT_THAT(redFirst.ColorAt(3, 0), ElementsAre(50, 80, 70, 255));
+    for (const DXGI_FORMAT format : {DXGI_FORMAT_G8R8_G8B8_UNORM, DXGI_FORMAT_YUY2}) {
+        SeenThrough greenFirst = show(format);
+        EXPECT_THAT(greenFirst.ColorAt(1, 0), ElementsAre(20, 30, 40, 255));
+        EXPECT_THAT(greenFirst.ColorAt(2, 0), ElementsAre(60, 50, 80, 255));
+    }
+}
+
 TEST_F(SUITE(Views), LetTheGpuWriteTheirPart) {
     for (WrittenCase test : kWrittenCases) {
         SCOPED_TRACE(test.name);
