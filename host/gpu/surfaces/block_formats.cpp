@@ -96,15 +96,16 @@ void DecodeNarrow(uint16_t code, const Texel& block, BlockTexels& texels) {
 
 // Each of the two has its own green. They share red and blue.
 void DecodePair(const SurfaceFormat& format, const Texel& element, BlockTexels& texels) {
+    constexpr uint8_t kGreen = 1;
     uint32_t at = 0, greens = 0;
-    for (const auto [name, bits] : format.channels) {
+    for (const auto [component, bits] : format.channels) {
         const uint32_t highest = (1u << bits) - 1;
         const float value = static_cast<float>(element[at / 32] >> at % 32 & highest) / static_cast<float>(highest);
         at += bits;
-        if (name == 'G')
-            texels[greens++][1] = value;
+        if (component == kGreen)
+            texels[greens++][kGreen] = value;
         else
-            texels[0][name == 'B' ? 2 : 0] = texels[1][name == 'B' ? 2 : 0] = value;
+            texels[0][component] = texels[1][component] = value;
     }
 }
 
