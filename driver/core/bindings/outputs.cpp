@@ -189,7 +189,10 @@ void SetModes(Device& device, const Targets& targets) {
 }
 
 void SetOutputs(Device& device, const Targets& targets, DepthStencilView* depth, const UavRange& uavs) {
-    for (const RenderTargetView* target : targets) PrepareToWrite(device, target);
+    for (const RenderTargetView* target : targets) {
+        if (target) SettleForView(device, *ResourceFrom(target->hResource), *target);
+        PrepareToWrite(device, target);
+    }
     PrepareToWrite(device, depth);
     if (depth) UpdateHierarchicalDepth(device, *ResourceFrom(depth->hResource));
     for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot) PrepareUav(device, uavs.At(slot));

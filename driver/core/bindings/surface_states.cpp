@@ -21,7 +21,9 @@ void RelocateAuxiliary(Device& device, Resource& resource, SurfaceState& state, 
         mode == AuxiliaryMode::HierarchicalDepth ? resource.depth->hierarchical : resource.AuxAllocation();
     ReferenceAllocation(device, memory, write);
     state.SetAuxiliaryAddress(AddressOf(memory, isInside ? memory.layout->auxiliaryOffset : 0));
-    if (mode == AuxiliaryMode::HierarchicalDepth) state.SetClearColor({FloatBits(resource.depth->clearDepth)});
+    state.SetClearColor(mode == AuxiliaryMode::HierarchicalDepth
+                            ? std::array<uint32_t, 4>{FloatBits(resource.depth->clearDepth)}
+                            : resource.auxRecord->clearValue);
 }
 
 const SurfaceState& RelocateView(Device& device, View& view, bool write) {

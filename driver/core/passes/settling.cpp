@@ -35,15 +35,16 @@ void NoteWritten(Device& device, Resource& resource) {
         if (resource.boundCbSlots[stage] != 0) device.marks.cbRangesDirty |= MaskOf(Stage(stage));
 }
 
-void SettleForView(Device& device, Resource& resource, const View& view) {
-    if (Failed(PrepareResourceForUse(device, resource))) return;
-    if (!resource.depth || view.memory == &resource.depth->stencil) return;
+HRESULT SettleForView(Device& device, Resource& resource, const View& view) {
+    if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
     const bool knowsBlocks = view.surfaceState.Get<surface::kAuxiliaryMode>() != 0 &&
                              view.surfaceState.Format() == resource.surfaceState.Format();
-    if (knowsBlocks)
-        UpdateHierarchicalDepth(device, resource);
-    else
-        ResolveHierarchicalDepth(device, resource);
+    if (!resource.depth)
+        return knowsBlocks || !resource.aux.resolvePending ? S_OK : ResolveControlSurface(device, resource);
+    if (view.memory == &resource.depth->stencil) return S_OK;
+    if (!knowsBlocks) return ResolveHierarchicalDepth(device, resource);
+    UpdateHierarchicalDepth(device, resource);
+    return S_OK;
 }
 
 }  // namespace CORE

@@ -10,14 +10,14 @@ namespace CORE {
 // A failure is reported already.
 HRESULT SettleMemory(Device& device, Resource& resource);
 
-// The same before all of the resource is overwritten: what was put off need not be done, if the predicate can't hold the
-// writes back.
+// The same before all of the resource is overwritten: what was put off need not be done, if the predicate can't hold
+// the writes back.
 HRESULT ForgetContents(Device& device, Resource& resource);
 
 // After a pass has written to the resource's memory: the pipeline may have read the old contents already.
 void NoteWritten(Device& device, Resource& resource);
 
-// For reads through a view, which may know of the surface beside it, and then of what its cleared blocks stand for.
-void SettleForView(Device& device, Resource& resource, const View& view);
+// For use through a view. It may know of the surface beside the resource, and then of what cleared blocks stand for.
+HRESULT SettleForView(Device& device, Resource& resource, const View& view);
 
 }  // namespace CORE

@@ -60,7 +60,7 @@ HRESULT DrawClear(Device& device, DepthStencilView& view, const DepthStencilValu
 // Some rectangles, cut to the mip: as far as they consist of whole blocks, and what is left around those.
 class Areas {
 public:
-    static constexpr size_t kMostRectangles = InternalPass::kMostRectangles / 4;
+    static constexpr size_t kMostRectangles = kMostDepthAreas;
 
     // Without a block everything is left.
     void Add(const D3D10_DDI_RECT& area, const BlockSize* block, const D3D10_DDI_RECT& extent) {
@@ -90,6 +90,7 @@ private:
 
     std::array<D3D10_DDI_RECT, kMostRectangles> blocks_;
     std::array<D3D10_DDI_RECT, 4 * kMostRectangles> edges_;
+    static_assert(4 * kMostRectangles <= InternalPass::kMostRectangles);
     size_t blockCount_ = 0, edgeCount_ = 0;
 };
 

@@ -14,12 +14,11 @@
 namespace CORE {
 namespace {
 
-constexpr uint32_t kMostAreas = 64;  // with the same state
 constexpr uint32_t kViewportAlignment = 32;
 constexpr SpaceNeed kNeed{
     .commands = SizeOf<DepthBuffer, StencilBuffer, HierDepthBuffer, CcViewportPointer, WmState, PixelStage,
                        MultisampleState, ClearParams, WmHzOp> +
-                kMostAreas * SizeOf<WmHzOp, PipeControl> + kBarrierBytes + kModeBytes + kPassEndBytes,
+                kMostDepthAreas * SizeOf<WmHzOp, PipeControl> + kBarrierBytes + kModeBytes + kPassEndBytes,
     .dynamic = sizeof(CcViewport) + kViewportAlignment,
 };
 
@@ -54,31 +53,27 @@ void WriteState(Device& device, Resource& resource, const SubresourceIndex& part
 // On some areas of one slice's mip.
 HRESULT Operate(Device& device, Resource& resource, const SubresourceIndex& part, WmHzOp operation,
                 std::span<const D3D10_DDI_RECT> areas) {
-    const auto isWhole = [extent = ExtentOfMip(resource.desc, part.mip)](const D3D10_DDI_RECT& area) {
-        return area.left == 0 && area.top == 0 && area.right == extent.right && area.bottom == extent.bottom;
-    };
-    operation.samples = resource.desc.sampleCount;
-    while (!areas.empty()) {
-        if (const HRESULT hr = BeginGraphicsCall(device, kNeed); Failed(hr)) return hr;
-        const bool bit5Of7004 = LeaveDrawModes(device);
-        WriteState(device, resource, part);
+    assert(areas.size() <= kMostDepthAreas);
+    if (const HRESULT hr = BeginGraphicsCall(device, kNeed); Failed(hr)) return hr;
+    const bool bit5Of7004 = LeaveDrawModes(device);
+    WriteState(device, resource, part);
 
-        const size_t count = std::min<size_t>(areas.size(), kMostAreas);
-        for (const D3D10_DDI_RECT& area : areas.first(count)) {
-            operation.left = area.left;
-            operation.top = area.top;
-            operation.right = area.right;
-            operation.bottom = area.bottom;
-            operation.fullSurface = operation.clearDepth && isWhole(area);
-            device.commands.stream.Write(operation);
-            EmitImmediateWrite(device, device.commands.markers, FlushMarker, 0);
-        }
-        areas = areas.subspan(count);
-        device.commands.stream.Write(WmHzOp{});
-        device.commands.submitData.content |= device.modes.contentOfDraws;
-        ForgetBarriers(device);
-        EndInternalPass(device, Barrier::DepthCacheFlush, bit5Of7004);
+    const D3D10_DDI_RECT extent = ExtentOfMip(resource.desc, part.mip);
+    operation.samples = resource.desc.sampleCount;
+    for (const auto& [left, top, right, bottom] : areas) {
+        const bool isWhole = left == 0 && top == 0 && right == extent.right && bottom == extent.bottom;
+        operation.left = left;
+        operation.top = top;
+        operation.right = right;
+        operation.bottom = bottom;
+        operation.fullSurface = operation.clearDepth && isWhole;
+        device.commands.stream.Write(operation);
+        EmitImmediateWrite(device, device.commands.markers, FlushMarker, 0);
     }
+    device.commands.stream.Write(WmHzOp{});
+    device.commands.submitData.content |= device.modes.contentOfDraws;
+    ForgetBarriers(device);
+    EndInternalPass(device, Barrier::DepthCacheFlush, bit5Of7004);
     return S_OK;
 }
 

@@ -12,6 +12,8 @@ struct BlockSize {
 };
 BlockSize DepthBlockOf(uint32_t samples);
 
+inline constexpr size_t kMostDepthAreas = 16;  // at a time
+
 // Marks blocks as cleared to the resource's `clearDepth`, and writes stencil. The areas aren't empty, and where depth
 // is cleared they end with blocks or with the mip.
 HRESULT ClearDepthBlocks(Device& device, const DepthStencilView& view, const DepthStencilValue& value,

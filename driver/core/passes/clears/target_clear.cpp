@@ -5,8 +5,10 @@
 #include "driver/core/passes/clears/clear_rectangles.h"
 #include "driver/core/passes/clears/deferral.h"
 #include "driver/core/passes/clears/depth_stencil_clear.h"
+#include "driver/core/passes/clears/target_fast_clear.h"
 #include "driver/core/passes/clears/unordered_access_clear.h"
 #include "driver/core/passes/internal_pass.h"
+#include "driver/core/passes/settling.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
 
 #include <algorithm>
@@ -134,9 +136,13 @@ void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
     if (rectangles.empty() && CanWait(device, view, *resource))
         return Defer(device, *resource, TargetClear{view, color});
 
-    if (Failed(PrepareResourceForUse(device, *resource))) return;
-    DrawClear(device, view, *resource, color, rectangles);
+    if (Failed(SettleForView(device, *resource, view))) return;
     resource->onlyTexel.reset();
+    if (rectangles.empty() && CanClearBlocks(device, view, *resource)) {
+        ClearBlocks(device, view, *resource, color);
+        return;
+    }
+    DrawClear(device, view, *resource, color, rectangles);
     resource->aux.writtenSinceResolve = resource->aux.compressed;
 }
 

@@ -3,8 +3,10 @@
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/driver/passes/clears/format_cases.h"
+#include "tests/resource_contents.h"
 
 #include <algorithm>
+#include <random>
 #include <vector>
 
 namespace {
@@ -179,6 +181,45 @@ TEST_P(TargetClears, WorkOnEveryAdapter) {
         on.Finish();
         EXPECT_THAT(on.Contents(target), testing::Each(kGreenTexel));
     }
+}
+
+// A compressed target is cleared by blocks, which stand for one colour at a time.
+TEST_P(TargetClears, AreRightWhereTargetsAreCompressed) {
+    const SwitchedOn compression("RenderCompression");
+    host::Adapter compressing(GetParam());
+    host::Device on(compressing);
+    const uint32_t seed = std::random_device()();
+    SCOPED_TRACE(testing::Message() << "seed " << seed);
+    std::mt19937 random(seed);
+    const auto below = [&](uint32_t end) { return std::uniform_int_distribution<uint32_t>(0, end - 1)(random); };
+
+    constexpr UINT kMips = 3, kSlices = 3;
+    const TextureCase kind{"",
+                           {.width = 150, .height = 70, .bind = kTarget | kSampled, .mips = kMips, .slices = kSlices}};
+    const auto target = on.Create(kind.texture);
+    std::vector<ByteVector> model;
+    for (UINT i = 0; i < kMips * kSlices; ++i) model.emplace_back(kind.RowsOf(i).Size());
+    for (int step = 0; step < 60; ++step) {
+        const UINT mip = below(kMips), first = below(kSlices), count = 1 + below(kSlices - first);
+        const bool isWhole = below(2);
+        const host::RenderTargetView view{.resource = target, .mip = mip, .first = first, .count = count};
+        const Color color = {static_cast<float>(below(2)), static_cast<float>(below(2)), 0, 1};
+        const D3D10_DDI_BOX all = kind.BoxOf(mip);
+        const auto right = isWhole ? all.right : static_cast<INT>(below(all.right + 1));
+        if (isWhole)
+            Clear(on, view, color);
+        else
+            Clear(on, view, color, {{0, 0, right, all.bottom}});
+        for (UINT slice = first; slice < first + count; ++slice)
+            for (INT texel = 0; texel < all.right * all.bottom; ++texel)
+                for (size_t channel = 0; channel < 4 && texel % all.right < right; ++channel)
+                    model[slice * kMips + mip][texel * 4 + channel] = static_cast<uint8_t>(color[channel] * 255);
+        const UINT checked = below(kMips * kSlices);
+        if (below(8) == 0) {
+            ASSERT_EQ(ReadMapped(on, target, kind.RowsOf(checked), checked), model[checked]);
+        }
+    }
+    for (UINT i = 0; i < model.size(); ++i) ASSERT_EQ(ReadMapped(on, target, kind.RowsOf(i), i), model[i]) << i;
 }
 
 // With the setting, the first write to a shown surface waits until the display has left it.
