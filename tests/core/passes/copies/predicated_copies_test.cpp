@@ -12,7 +12,7 @@ class SUITE(PredicatedCopies) : public CoreTest {};
 // The predicate of the GPU is false.
 TEST_F(SUITE(PredicatedCopies), LeaveEverythingAlone) {
     const ByteVector contents = Pattern(64, 1);
-    const auto buffer = device.Create(host::Buffer{.size = 64, .bind = kVertices}, contents.data());
+    const auto buffer = device.Create(host::Buffer{.size = 64, .bind = kSampled}, contents.data());
     const auto staging = device.Create(host::Buffer{.size = 64, .usage = kStaging});
     const host::Texture texture{.width = 8, .height = 2, .bind = kSampled};
     const auto from = device.Create(texture), to = device.Create(texture);
