@@ -33,6 +33,7 @@ AdapterInfo DefaultAdapterInfo(Family family) {
     info.Set(adapter_info::kPciDeviceId, product);
     info.Set(adapter_info::kProductFamily, product);
     info.Set(adapter_info::kRenderCoreFamily, static_cast<uint32_t>(family));
+    info.Set(adapter_info::kTimestampFrequency, kTimestampFrequency);
     for (const AdapterBit bit : kOffered) info.Set(bit);
     return info;
 }

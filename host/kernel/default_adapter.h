@@ -11,6 +11,8 @@ namespace host {
 inline constexpr std::array kFamilies = {Family::Kin9, Family::Kin11};
 std::string_view NameOf(Family family);
 
+inline constexpr uint32_t kTimestampFrequency = 12'500'000;  // Hz, of the GPU's clock
+
 // What the kernel driver says of such an adapter: every interface version and pipeline level, no optional layers, and
 // its companion libraries beside the driver.
 AdapterInfo DefaultAdapterInfo(Family family);

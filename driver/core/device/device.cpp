@@ -81,6 +81,7 @@ HRESULT Open(Device& device) {
     if (const HRESULT hr = OpenMemory(device); Failed(hr)) return hr;
     if (const HRESULT hr = OpenContext(device); Failed(hr)) return hr;
     if (const HRESULT hr = OpenCommandBuffer(device); Failed(hr)) return hr;
+    if (const HRESULT hr = OpenQueries(device); Failed(hr)) return hr;
     if (const HRESULT hr = AnnounceToKernelDriver(device); Failed(hr)) return hr;
     if (const TrazoToolCallbacks* tool = AttachedTool()) {
         device.tool = std::make_unique<ToolLink>(device, *tool);
@@ -103,6 +104,7 @@ Device::Device(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& arguments)
 Device::~Device() {
     if (commands.submittedOnce) WaitForFence(*this, commands.lastSubmittedFence);
     if (created) LetRuntimeCatchUp(*this);
+    CloseQueries(*this);
     CloseCommandBuffer(*this);
     CloseContext(*this);
 }

@@ -12,6 +12,7 @@
 #include "driver/core/device/video_link.h"
 #include "driver/core/draw/draw_state.h"
 #include "driver/core/memory/memory.h"
+#include "driver/core/queries/queries.h"
 #include "driver/core/passes/pass_in_force.h"
 #include "driver/core/resources/resource_counts.h"
 #include "driver/core/shaders/stages/bound_shaders.h"
@@ -106,6 +107,7 @@ struct Device {
     std::unique_ptr<ShaderCacheHandle> shaderCache;  // empty then, since the tool wants to see each shader compiled
     std::unique_ptr<ShaderCompiler> compiler;        // and the threads that use it
 
+    Queries queries;
     bool predicationEnabled = false;                    // draws and dispatches obey the application's predicate
     std::array<uint8_t, 3> displaysWithoutFastClear{};  // Kin9: those that can't show a surface before its resolve
 };

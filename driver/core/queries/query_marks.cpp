@@ -1,0 +1,136 @@
+// What the batch says of queries: counters are stored at the begin and at the end, and then the number of the end.
+#include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/cmdbuf/space.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/hardware/commands/mi.h"
+#include "driver/core/hardware/commands/pipe_control.h"
+#include "driver/core/memory/gpu_access.h"
+
+namespace CORE {
+namespace {
+
+constexpr uint32_t kStoreBytes = 2 * SizeOf<MiStoreRegisterMem>;
+constexpr SpaceNeed kNeed{.commands =
+                              2 * kStatistics.size() * kStoreBytes + 2 * kBarrierBytes + 4 * SizeOf<PipeControl>};
+
+// A counter, and where a snapshot has it.
+template <class Visitor>
+void ForEachCounter(const QueryObject& query, Visitor visit) {
+    if (query.number == kQueryPixelRateCounter) {
+        if constexpr (kFamily == Family::Kin11) visit(Register::CpsInvocations, 0);
+        return;
+    }
+    for (uint32_t i = 0; i < query.kind.counters; ++i) visit(kStatistics[i], 8 * i);
+    for (uint32_t stream = 0; stream < kStreams; ++stream) {
+        if (!(query.kind.streams >> stream & 1)) continue;
+        visit(OfStream(Register::StreamPrimitives, stream), 16 * stream);
+        visit(OfStream(Register::StreamStorageNeeded, stream), 16 * stream + 8);
+    }
+}
+
+void StoreCounters(Device& device, const QueryObject& query, uint32_t snapshot) {
+    EmitBarrier(device, Barrier::FullCacheFlush);
+    if (query.kind.measure == Measure::Streams) device.commands.stream.Write(PipeControl{CsStall});
+    GpuAllocation& buffer = *query.memory.buffer;
+    ReferenceAllocation(device, buffer, true);
+    const bool global = IsGlobalAddress(device, MemoryUsage::RegisterStore);
+    const GpuAddress start = AddressOf(buffer, query.memory.offset + snapshot);
+    ForEachCounter(query, [&](Register counter, uint32_t place) {
+        device.commands.stream.Write(MiStoreRegisterMem{counter, start + place, global},
+                                     MiStoreRegisterMem{UpperHalf(counter), start + place + 4, global});
+    });
+}
+
+// Some adapters store statistics late: reading them back waits for it.
+void ReadCountersBack(Device& device, const QueryObject& query, uint32_t snapshot) {
+    const bool global = IsGlobalAddress(device, MemoryUsage::RegisterLoad);
+    const GpuAddress start = AddressOf(*query.memory.buffer, query.memory.offset + snapshot);
+    ForEachCounter(query, [&](Register, uint32_t place) {
+        device.commands.stream.Write(MiLoadRegisterMem{Register::QueryReadBack, start + place, global},
+                                     MiLoadRegisterMem{UpperHalf(Register::QueryReadBack), start + place + 4, global});
+    });
+}
+
+void TakeSnapshot(Device& device, const QueryObject& query, uint32_t snapshot) {
+    GpuAllocation& buffer = *query.memory.buffer;
+    switch (query.kind.measure) {
+        case Measure::Nothing:
+            return;
+        case Measure::SampleCount:
+            return EmitDepthCountWrite(device, buffer, query.memory.offset + snapshot);
+        case Measure::Timestamp:
+            return EmitTimestampWrite(device, buffer, query.memory.offset + snapshot);
+        case Measure::Statistics:
+        case Measure::Streams:
+            return StoreCounters(device, query, snapshot);
+    }
+}
+
+// Some adapters count samples rightly only with blend state that was sent after the count began.
+void SetCounting(Device& device, QueryObject& query, bool isCounting) {
+    if (query.kind.measure != Measure::SampleCount || query.isCounting == isCounting) return;
+    query.isCounting = isCounting;
+    device.queries.countingSamples += isCounting ? 1 : -1;
+    if (device.queries.countingSamples != 0 && device.adapter.info.Has(adapter_info::kResendsBlendForSampleCounts))
+        device.marks.stateDirty |= MaskOf(StateGroup::Blend);
+}
+
+void BeginQuery(Device& device, D3D10DDI_HQUERY hQuery) {
+    QueryObject* const query = QueryFrom(hQuery);
+    if (!query) return ReportError(device, kErrNullArgument, ErrorSite::QueryBegin);
+    query->isReady = false;
+    if (!query->memory || query->kind.measure == Measure::Timestamp || Failed(EnsureSpace(device, kNeed))) return;
+    TakeSnapshot(device, *query, QueryObject::kBegin);
+    query->lastUse = device.commands.batchFence;
+    SetCounting(device, *query, true);
+}
+
+void EndQuery(Device& device, D3D10DDI_HQUERY hQuery) {
+    QueryObject* const query = QueryFrom(hQuery);
+    if (!query) return ReportError(device, kErrNullArgument, ErrorSite::QueryEnd);
+    query->isReady = false;
+    if (!query->memory) return;
+    ++query->ends;
+    query->ticket = 0;
+    SetCounting(device, *query, false);
+    if (Failed(EnsureSpace(device, kNeed))) return;
+
+    TakeSnapshot(device, *query, query->EndOffset());
+    if (query->kind.measure == Measure::Statistics && device.adapter.info.Has(adapter_info::kStoresStatisticsLate))
+        ReadCountersBack(device, *query, query->EndOffset());
+    EmitImmediateWrite(device, *query->memory.buffer, query->memory.offset + QueryObject::kEndReached, query->ends);
+    query->lastUse = device.commands.batchFence;
+    if (!query->kind.SignalsEnd()) return;
+    Queries& queries = device.queries;
+    query->ticket = queries.nextTicket++;
+    device.commands.stream.Write(PipeControl{CsStall | WriteImmediate, queries.fenceAddress, query->ticket,
+                                             IsGlobalAddress(device, MemoryUsage::PostSyncWrite)});
+}
+
+}  // namespace
+
+uint32_t QueryObject::EndOffset() const {
+    constexpr uint32_t kStatisticsBytes = 8 * kStatistics.size(), kStreamsBytes = 16 * kStreams;
+    static_assert(kBegin + 2 * kStatisticsBytes <= QueryMemoryHeap::kPieceBytes);
+    switch (kind.measure) {
+        case Measure::SampleCount:
+            return kBegin + 8;
+        case Measure::Statistics:
+            return kBegin + kStatisticsBytes;
+        case Measure::Streams:
+            return kBegin + kStreamsBytes;
+        default:
+            return kBegin;
+    }
+}
+
+void DDI_CALL QueryBegin(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery) {
+    RecordOrRun<BeginQuery, CallKind::Work>(DeviceFrom(hDevice), hQuery);
+}
+
+void DDI_CALL QueryEnd(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery) {
+    RecordOrRun<EndQuery, CallKind::Work>(DeviceFrom(hDevice), hQuery);
+}
+
+}  // namespace CORE

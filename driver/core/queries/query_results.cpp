@@ -1,0 +1,142 @@
+// Whether the GPU has passed the end of a query, and what it has measured.
+#include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/memory/gpu_access.h"
+#include "platform/clock.h"
+
+#include <cstring>
+
+namespace CORE {
+namespace {
+
+// --- waiting -------------------------------------------------------------------------------------------------------
+
+bool HasEnded(const QueryObject& query) {
+    return query.memory.Value(QueryObject::kEndReached) == query.ends;
+}
+
+// An application that asks again and again without doing anything else could as well sleep.
+bool IsSpinning(QueryObject& query) {
+    constexpr uint64_t kFast = 21;  // 100 ns each
+    constexpr uint32_t kTimes = 3;
+    const uint64_t now = platform::SteadyClock::now().time_since_epoch().count() / 100;
+    const uint64_t time = now - std::exchange(query.lastAsked, now);
+    if (time >= kFast) {
+        query.askingTime = query.timesAsked = 0;
+        return false;
+    }
+    query.askingTime += time;
+    return ++query.timesAsked > kTimes && query.askingTime / query.timesAsked < kFast;
+}
+
+void WaitForEnd(Device& device, QueryObject& query) {
+    query.askingTime = query.timesAsked = 0;
+    if (query.ticket == 0) {
+        WaitForFence(device, query.lastUse);
+        return;
+    }
+    ++device.memory.cpuWaits;
+    const UINT64 ticket = query.ticket;
+    const D3DDDICB_WAITFORSYNCHRONIZATIONOBJECTFROMCPU arguments{
+        .ObjectCount = 1,
+        .ObjectHandleArray = &device.queries.hFence,
+        .FenceValueArray = &ticket,
+    };
+    device.runtime.kernel.pfnWaitForSynchronizationObjectFromCpuCb(device.runtime.hRTDevice, &arguments);
+}
+
+// What the GPU will never write, because its batch was lost, needs no waiting for.
+bool IsLost(const Device& device, const QueryObject& query) {
+    return !IsPending(device, query.lastUse) && !HasEnded(query);
+}
+
+constexpr uint32_t kNeverSleeps = 1210;  // a product family
+
+bool IsDone(Device& device, QueryObject& query, UINT flags) {
+    if (!query.memory || HasEnded(query)) return true;
+    if (query.lastUse >= device.commands.batchFence) {
+        if (flags & D3D10_DDI_GET_DATA_DO_NOT_FLUSH) return false;
+        FlushDevice(device);
+    } else if (IsPending(device, query.lastUse) &&
+               device.adapter.info.Get(adapter_info::kProductFamily) != kNeverSleeps && IsSpinning(query)) {
+        WaitForEnd(device, query);
+    }
+    return HasEnded(query) || IsLost(device, query);
+}
+
+// --- the result ----------------------------------------------------------------------------------------------------
+
+using Result = decltype(QueryObject::result);
+
+// What a counter has grown by between begin and end.
+uint64_t Growth(const QueryObject& query, uint32_t place) {
+    return query.memory.Value(query.EndOffset() + place) - query.memory.Value(QueryObject::kBegin + place);
+}
+
+struct StreamCounts {
+    uint64_t written = 0, needed = 0;
+};
+StreamCounts CountStreams(const QueryObject& query) {
+    StreamCounts counts;
+    for (uint32_t stream = 0; stream < kStreams; ++stream) {
+        if (!(query.kind.streams >> stream & 1)) continue;
+        counts.written += Growth(query, 16 * stream);
+        counts.needed += Growth(query, 16 * stream + 8);
+    }
+    return counts;
+}
+
+Result CountsOf(const QueryObject& query) {
+    if (query.kind.measure == Measure::Streams) {
+        const auto [written, needed] = CountStreams(query);
+        return {written, needed};
+    }
+    Result result{};
+    for (uint32_t i = 0; i < query.kind.resultBytes / sizeof result[0]; ++i) result[i] = Growth(query, 8 * i);
+    return result;
+}
+
+Result ResultOf(const Device& device, const QueryObject& query) {
+    if (query.memory && !HasEnded(query)) return {query.kind.answer == Answer::Done};
+    switch (query.kind.answer) {
+        case Answer::None:
+            return {};
+        case Answer::Done:
+            return {TRUE};
+        case Answer::Time:
+            return {query.memory.Value(QueryObject::kBegin)};
+        case Answer::Counts:
+            return CountsOf(query);
+        case Answer::HasSamples:
+            return {Growth(query, 0) != 0};
+        case Answer::HasOverflow: {
+            const auto [written, needed] = CountStreams(query);
+            return {written != needed};
+        }
+        case Answer::Clock:
+            return {device.adapter.info.Get(adapter_info::kTimestampFrequency), FALSE};
+        case Answer::DeviceInformation:
+            return {static_cast<uint64_t>(reinterpret_cast<intptr_t>(device.queries.deviceInformation.data()))};
+    }
+    return {};
+}
+
+}  // namespace
+
+void DDI_CALL QueryGetData(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery, void* pData, UINT dataSize, UINT flags) {
+    Device& device = DeviceFrom(hDevice);
+    ReplayRecordedCalls(device);
+    QueryObject* const query = QueryFrom(hQuery);
+    if (!query) return ReportError(device, kErrNullArgument, ErrorSite::QueryData);
+    if (!query->isReady) {
+        if (!IsDone(device, *query, flags))
+            return ReportError(device, DXGI_DDI_ERR_WASSTILLDRAWING, ErrorSite::QueryPending);
+        query->result = ResultOf(device, *query);
+        query->isReady = true;
+    }
+    if (!pData) return;
+    if (dataSize < query->kind.resultBytes) return ReportError(device, E_INVALIDARG, ErrorSite::QueryData);
+    std::memcpy(pData, query->result.data(), query->kind.resultBytes);
+}
+
+}  // namespace CORE
