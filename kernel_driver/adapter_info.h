@@ -180,6 +180,7 @@ inline constexpr AdapterBit kNoEarlySubmission{kFreeFlags, 31};          // Kin1
 inline constexpr uint16_t kMoreFreeFlags = 4492;
 inline constexpr AdapterBit kResendsBlendForSampleCounts{kMoreFreeFlags, 0};  // while occlusion queries count
 inline constexpr AdapterBit kStoresStatisticsLate{kMoreFreeFlags, 1};         // unless they are read back
+inline constexpr AdapterBit kDispatchesEmptyGroups{kMoreFreeFlags, 2};        // unless a predicate keeps them off
 
 inline constexpr AdapterField<uint32_t> kSliceLayout{4496};
 inline constexpr AdapterField<uint32_t> kUnitsPerSlice{4500};
@@ -188,9 +189,9 @@ inline constexpr AdapterField<uint64_t> kLocalMemorySize{4512};
 inline constexpr AdapterField<uint64_t> kSharedMemorySize{4520};
 inline constexpr AdapterField<uint16_t> kPciDeviceId{4528};
 inline constexpr AdapterField<uint16_t> kPciRevisionId{4530};
-inline constexpr AdapterField<std::array<uint32_t, 5>> kStageThreads{4532};    // Kin11: in the order of shader types
-inline constexpr AdapterField<std::array<uint32_t, 2>> kScratchFactors{4552};  // Kin11: places of a pixel thread
-inline constexpr AdapterField<uint32_t> kVertexSpacePieces{4560};              // of 8 KiB
+inline constexpr AdapterField<std::array<uint32_t, 5>> kStageThreads{4532};      // Kin11: in the order of shader types
+inline constexpr AdapterField<std::array<uint32_t, 2>> kScratchFactors{4552};    // Kin11: places of a pixel thread
+inline constexpr AdapterField<uint32_t> kVertexSpacePieces{4560};                // of 8 KiB
 inline constexpr AdapterField<uint32_t> kTimestampFrequency{4564};               // Hz
 inline constexpr AdapterField<std::array<uint32_t, 5>> kInformationWords{4568};  // for whoever asks a query for them
 

@@ -54,9 +54,8 @@ uint32_t PutSurfaceState(Device& device, const BoundConstants& bound) {
     return AllocSurfaceState(device, state);
 }
 
-void SetConstantBuffers(D3D10DDI_HDEVICE hDevice, Stage stage, UINT firstSlot, UINT count,
-                        const D3D10DDI_HRESOURCE* phBuffers, const UINT* pFirstConstants, const UINT* pNumConstants) {
-    Device& device = DeviceFrom(hDevice);
+void SetConstantBuffers(Device& device, Stage stage, UINT firstSlot, UINT count, const D3D10DDI_HRESOURCE* phBuffers,
+                        const UINT* pFirstConstants, const UINT* pNumConstants) {
     const StateGroup group = TraitsOf(stage).constants;
     const auto buffers = WithinSlots(firstSlot, count, phBuffers, kConstantBufferSlots);
     const auto at = [](const UINT* values, uint32_t i) { return values ? values + i : nullptr; };
@@ -74,6 +73,14 @@ void SetConstantBuffers(D3D10DDI_HDEVICE hDevice, Stage stage, UINT firstSlot, U
     device.marks.Sent(group);
 }
 
+// Without ranges both arrays are empty.
+void SetComputeConstants(Device& device, uint32_t firstSlot, std::span<const D3D10DDI_HRESOURCE> buffers,
+                         std::span<const UINT> firstConstants, std::span<const UINT> constants) {
+    const bool hasRanges = !firstConstants.empty();
+    SetConstantBuffers(device, Stage::Compute, firstSlot, static_cast<UINT>(buffers.size()), buffers.data(),
+                       hasRanges ? firstConstants.data() : nullptr, hasRanges ? constants.data() : nullptr);
+}
+
 }  // namespace
 
 void ForgetConstantBuffer(Device& device, Resource& buffer) {
@@ -86,12 +93,21 @@ void ForgetConstantBuffer(Device& device, Resource& buffer) {
     }
 }
 
-#define SET_CONSTANT_BUFFERS(prefix, stage)                                                                   \
-    void DDI_CALL prefix##SetConstantBuffers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,            \
-                                             const D3D10DDI_HRESOURCE* phBuffers, const UINT* pFirstConstant, \
-                                             const UINT* pNumConstants) {                                     \
-        SetConstantBuffers(hDevice, stage, startSlot, count, phBuffers, pFirstConstant, pNumConstants);       \
+#define SET_CONSTANT_BUFFERS(prefix, stage)                                                                         \
+    void DDI_CALL prefix##SetConstantBuffers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,                  \
+                                             const D3D10DDI_HRESOURCE* phBuffers, const UINT* pFirstConstant,       \
+                                             const UINT* pNumConstants) {                                           \
+        SetConstantBuffers(DeviceFrom(hDevice), stage, startSlot, count, phBuffers, pFirstConstant, pNumConstants); \
     }
 GRAPHICS_STAGES(SET_CONSTANT_BUFFERS)
+
+void DDI_CALL CsSetConstantBuffers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,
+                                   const D3D10DDI_HRESOURCE* phBuffers, const UINT* pFirstConstant,
+                                   const UINT* pNumConstants) {
+    const auto buffers = WithinSlots(startSlot, count, phBuffers, kConstantBufferSlots);
+    const size_t ranges = pFirstConstant && pNumConstants ? buffers.size() : 0;
+    RecordForDispatch<SetComputeConstants>(DeviceFrom(hDevice), startSlot, buffers, std::span(pFirstConstant, ranges),
+                                           std::span(pNumConstants, ranges));
+}
 
 }  // namespace CORE

@@ -2,6 +2,7 @@
 // stages see. One call sets them all.
 #include "driver/core/bindings/set_functions.h"
 #include "driver/core/bindings/surface_states.h"
+#include "driver/core/bindings/unordered_access.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/device/entry_points.h"
@@ -52,30 +53,7 @@ UavRange RangeOf(std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views, uint32_t 
 // --- getting the resources ready -------------------------------------------------------------------------------------
 
 void PrepareToWrite(Device& device, const View* view) {
-    if (!view) return;
-    Resource& resource = *ResourceFrom(view->hResource);
-    PrepareResourceForUse(device, resource);
-    resource.boundMask |= AllOf(StateGroup::Outputs);
-    resource.onlyTexel.reset();
-    resource.aux.writtenSinceResolve |= resource.aux.compressed;
-}
-
-// Kernels write to the surface itself, past what lies beside it.
-void PrepareUav(Device& device, const UnorderedAccessView* view) {
-    if (view) SettleMemory(device, *ResourceFrom(view->hResource));
-    PrepareToWrite(device, view);
-}
-
-// Counters are given once, and not again when the runtime repeats the call.
-void SetHiddenCounters(Device& device, const UavRange& uavs, const UINT* counts) {
-    if (!counts) return;
-    for (uint32_t i = 0; i < uavs.views.size(); ++i) {
-        auto* const view = ViewFrom<UnorderedAccessView>(uavs.views[i]);
-        if (!view || !view->counter || counts[i] == kKeepHiddenCounter) continue;
-        if (Failed(BeginGraphicsCall(device, {.commands = 2 * kBarrierBytes}))) return;
-        EmitBarrier(device, Barrier::DataCacheFlush);  // earlier draws may still count
-        EmitImmediateWrite(device, view->counter, 0, counts[i]);
-    }
+    if (view) PrepareToWrite(device, *view, StateGroup::Outputs);
 }
 
 // --- surfaces --------------------------------------------------------------------------------------------------------
@@ -132,9 +110,7 @@ void BindUav(Device& device, uint32_t slot, UnorderedAccessView* view) {
     uint64_t& bound = device.bindings.outputs.uavs;
     bound &= ~(uint64_t{1} << slot);
     if (view) {
-        SurfaceState state = RelocateView(device, *view);
-        state.Set<surface::kAuxiliaryMode>(AuxiliaryMode::None);
-        FlushWrites(device, *view->memory);
+        const SurfaceState state = UavSurface(device, *view);
         surface = AllocSurfaceState(device, state);
         device.bindings.uavParameters[slot] = ParametersOf(state);
         bound |= uint64_t{1} << slot;
@@ -195,7 +171,8 @@ void SetOutputs(Device& device, const Targets& targets, DepthStencilView* depth,
     }
     PrepareToWrite(device, depth);
     if (depth) UpdateHierarchicalDepth(device, *ResourceFrom(depth->hResource));
-    for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot) PrepareUav(device, uavs.At(slot));
+    for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot)
+        if (const View* const view = uavs.At(slot)) PrepareUav(device, *view, StateGroup::Outputs);
     if (!CanBind(device, StateGroup::Outputs, kNeed)) return;
 
     SetModes(device, targets);
@@ -216,7 +193,10 @@ void DDI_CALL SetRenderTargets(D3D10DDI_HDEVICE hDevice, const D3D10DDI_HRENDERT
     Device& device = DeviceFrom(hDevice);
     const UavRange uavs =
         RangeOf(WithinSlots(uavIndex, numUAVs, phUAVs, kUavSlots), uavIndex, firstUAVToSet, numUAVsUpdated);
-    SetHiddenCounters(device, uavs, pUAVInitialCounts);
+    if (pUAVInitialCounts) {
+        ReplayRecordedCalls(device);
+        SetHiddenCounters(device, uavs.views, {pUAVInitialCounts, uavs.views.size()});
+    }
     if (IsLeftToDraw(device, StateGroup::Outputs)) return;
 
     Targets targets{};

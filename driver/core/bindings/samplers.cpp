@@ -47,25 +47,42 @@ uint32_t WriteTable(StateHeap& heap, std::span<const SamplerSlot> samplers) {
     return table.offset;
 }
 
-void SetSamplers(D3D10DDI_HDEVICE hDevice, Stage stage, uint32_t firstSlot,
-                 std::span<const D3D10DDI_HSAMPLER> samplers) {
-    Device& device = DeviceFrom(hDevice);
+using Samplers = std::span<const D3D10DDI_HSAMPLER>;
+
+StageBindings& Bind(Device& device, Stage stage, uint32_t firstSlot, Samplers samplers) {
     StageBindings& bindings = device.bindings.At(stage);
     for (uint32_t i = 0; i < samplers.size(); ++i)
         bindings.samplers[firstSlot + i] = SlotWith(SamplerFrom(samplers[i]));
+    return bindings;
+}
+
+void SetSamplers(Device& device, Stage stage, uint32_t firstSlot, Samplers samplers) {
+    const StageBindings& bindings = Bind(device, stage, firstSlot, samplers);
     if (Failed(BeginGraphicsCall(device, kNeed))) return;
     const uint32_t table = WriteTable(device.commands.dynamicHeap, TableOf(bindings));
     device.commands.stream.Write(SamplerStatePointers{stage, table});
     device.marks.Sent(TraitsOf(stage).samplers);
 }
 
+// The dispatch names the table.
+void SetComputeSamplers(Device& device, uint32_t firstSlot, Samplers samplers) {
+    const StageBindings& bindings = Bind(device, Stage::Compute, firstSlot, samplers);
+    if (BeginComputeCall(device, kNeed))
+        device.compute.samplerTable = WriteTable(device.commands.dynamicHeap, TableOf(bindings));
+}
+
 }  // namespace
 
-#define SET_SAMPLERS(prefix, stage)                                                                       \
-    void DDI_CALL prefix##SetSamplers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,               \
-                                      const D3D10DDI_HSAMPLER* phSamplers) {                              \
-        SetSamplers(hDevice, stage, startSlot, WithinSlots(startSlot, count, phSamplers, kSamplerSlots)); \
+#define SET_SAMPLERS(prefix, stage)                                                                                   \
+    void DDI_CALL prefix##SetSamplers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,                           \
+                                      const D3D10DDI_HSAMPLER* phSamplers) {                                          \
+        SetSamplers(DeviceFrom(hDevice), stage, startSlot, WithinSlots(startSlot, count, phSamplers, kSamplerSlots)); \
     }
 GRAPHICS_STAGES(SET_SAMPLERS)
+
+void DDI_CALL CsSetSamplers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count, const D3D10DDI_HSAMPLER* phSamplers) {
+    RecordForDispatch<SetComputeSamplers>(DeviceFrom(hDevice), startSlot,
+                                          WithinSlots(startSlot, count, phSamplers, kSamplerSlots));
+}
 
 }  // namespace CORE

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/stage_traits.h"
 
@@ -12,10 +13,10 @@
 namespace CORE {
 
 // Whether the work can be left to the next draw. While compute work is recorded it always is, so that the recording
-// goes on.
+// goes on. State of the compute stage is set only when that is replayed.
 inline bool IsLeftToDraw(Device& device, StateGroup group) {
     StateMarks& marks = device.marks;
-    if (marks.refreshActive) return false;
+    if (marks.refreshActive || group >= StateGroup::CsSamplers) return false;
     if (device.recorder && device.recorder->IsRecording()) marks.stateDirty |= AllOf(group);
     return marks.stateDirty & AllOf(group);
 }
@@ -23,6 +24,7 @@ inline bool IsLeftToDraw(Device& device, StateGroup group) {
 // Room for what follows. Without any, the next draw tries again. Making room, and getting resources ready before, may
 // lose what was sent, and then the draw has it all sent.
 inline bool CanBind(Device& device, StateGroup group, const SpaceNeed& need) {
+    if (group >= StateGroup::CsSamplers) return BeginComputeCall(device, need);
     if (Failed(BeginGraphicsCall(device, need))) device.marks.stateDirty |= AllOf(group);
     return !IsLeftToDraw(device, group);
 }

@@ -26,8 +26,7 @@ uint32_t PutSurfaceState(Device& device, ShaderResourceView& view) {
     return AllocSurfaceState(device, state);
 }
 
-void SetShaderResources(D3D10DDI_HDEVICE hDevice, Stage stage, uint32_t firstSlot, Views views) {
-    Device& device = DeviceFrom(hDevice);
+void SetShaderResources(Device& device, Stage stage, uint32_t firstSlot, Views views) {
     const StateGroup group = TraitsOf(stage).resources;
     auto& changed = device.bindings.At(stage).changedResources;
     for (uint32_t slot = firstSlot; slot < firstSlot + views.size(); ++slot) changed[slot / 32] |= 1u << slot % 32;
@@ -42,14 +41,25 @@ void SetShaderResources(D3D10DDI_HDEVICE hDevice, Stage stage, uint32_t firstSlo
     device.marks.Sent(group);
 }
 
+void SetComputeResources(Device& device, uint32_t firstSlot, Views views) {
+    SetShaderResources(device, Stage::Compute, firstSlot, views);
+}
+
 }  // namespace
 
-#define SET_SHADER_RESOURCES(prefix, stage)                                                                    \
-    void DDI_CALL prefix##SetShaderResources(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,             \
-                                             const D3D10DDI_HSHADERRESOURCEVIEW* phViews) {                    \
-        SetShaderResources(hDevice, stage, startSlot, WithinSlots(startSlot, count, phViews, kResourceSlots)); \
+#define SET_SHADER_RESOURCES(prefix, stage)                                                        \
+    void DDI_CALL prefix##SetShaderResources(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count, \
+                                             const D3D10DDI_HSHADERRESOURCEVIEW* phViews) {        \
+        SetShaderResources(DeviceFrom(hDevice), stage, startSlot,                                  \
+                           WithinSlots(startSlot, count, phViews, kResourceSlots));                \
     }
 GRAPHICS_STAGES(SET_SHADER_RESOURCES)
+
+void DDI_CALL CsSetShaderResources(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,
+                                   const D3D10DDI_HSHADERRESOURCEVIEW* phViews) {
+    RecordForDispatch<SetComputeResources>(DeviceFrom(hDevice), startSlot,
+                                           WithinSlots(startSlot, count, phViews, kResourceSlots));
+}
 
 // --- read after write ------------------------------------------------------------------------------------------------
 

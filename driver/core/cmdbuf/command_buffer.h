@@ -67,7 +67,8 @@ struct CommandBuffer {
 enum Marker : uint32_t {
     BatchBegunMarker = 16,
     BatchDoneMarker = 24,
-    FlushMarker = 64,  // flushes write a value here that nobody reads, to be known as done
+    FlushMarker = 64,      // flushes write a value here that nobody reads, to be known as done
+    PredicateMarker = 72,  // the application's predicate, while a dispatch has its own
 };
 
 // The surface heap begins with the surface that unbound slots lead to; some Kin9 adapters want a tiled one too.

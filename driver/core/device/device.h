@@ -12,8 +12,8 @@
 #include "driver/core/device/video_link.h"
 #include "driver/core/draw/draw_state.h"
 #include "driver/core/memory/memory.h"
-#include "driver/core/queries/queries.h"
 #include "driver/core/passes/pass_in_force.h"
+#include "driver/core/queries/queries.h"
 #include "driver/core/resources/resource_counts.h"
 #include "driver/core/shaders/stages/bound_shaders.h"
 #include "driver/core/stage.h"
@@ -95,6 +95,7 @@ struct Device {
     StateMarks marks;
     PipelineFacts facts;
     Bindings bindings;
+    BoundCompute compute;
     BoundShaders shaders;
     DrawState draws;
     KernelOffsets kernelOffsets{};

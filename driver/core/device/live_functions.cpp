@@ -19,13 +19,11 @@ namespace {
     ROW(GsSetSamplers,    GsSamplers)                                    \
     ROW(HsSetSamplers,    HsSamplers)                                    \
     ROW(DsSetSamplers,    DsSamplers)                                    \
-    ROW(CsSetSamplers,    CsSamplers)                                    \
     ROW(PsSetShader, PsShader)   ROW(PsSetShaderWithIfaces, PsShader)    \
     ROW(VsSetShader, VsShader)   ROW(VsSetShaderWithIfaces, VsShader)    \
     ROW(GsSetShader, GsShader)   ROW(GsSetShaderWithIfaces, GsShader)    \
     ROW(HsSetShader, HsShader)   ROW(HsSetShaderWithIfaces, HsShader)    \
-    ROW(DsSetShader, DsShader)   ROW(DsSetShaderWithIfaces, DsShader)    \
-    ROW(CsSetShader, CsShader)
+    ROW(DsSetShader, DsShader)   ROW(DsSetShaderWithIfaces, DsShader)
 // clang-format on
 
 struct Row {

@@ -37,7 +37,7 @@ public:
     void Select(Device& device, Stage stage, const ShaderSetters& setters);
 
 private:
-    static constexpr size_t kReplaced = 18;
+    static constexpr size_t kReplaced = 16;
     using Function = void (*)();
 
     std::array<Function, kReplaced> full_{};  // in the order of the replaced entries

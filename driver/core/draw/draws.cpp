@@ -71,7 +71,8 @@ void ReadByCommands(Device& device, GpuAllocation& memory) {
     ReferenceAllocation(device, memory, false);
 }
 
-// A record that doesn't lie whole in the buffer draws nothing.
+}  // namespace
+
 void LoadArguments(Device& device, const BufferRest& record, std::span<const Register> registers) {
     ReadByCommands(device, *record.memory);
     const bool global = IsGlobalAddress(device, MemoryUsage::RegisterLoad);
@@ -81,8 +82,6 @@ void LoadArguments(Device& device, const BufferRest& record, std::span<const Reg
                                                        .global = global,
                                                        .moreFollow = i + 1 < registers.size()});
 }
-
-}  // namespace
 
 void DrawIndirect(Device& device, D3D10DDI_HRESOURCE hBuffer, uint64_t offset, bool isIndexed) {
     const std::span<const Register> registers = isIndexed ? std::span<const Register>(kIndexedArguments) : kArguments;

@@ -1,4 +1,5 @@
 // The device functions that create and destroy shaders.
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/shaders/compile_traits.h"
@@ -113,7 +114,8 @@ void DDI_CALL CreateGeometryShaderWithStreamOutput(D3D10DDI_HDEVICE hDevice,
                  {.code = code, .signatures = pStageSigs ? &signatures : nullptr, .streamOutput = pCreateGSSO}, kSite);
 }
 
-void DDI_CALL DestroyShader(D3D10DDI_HDEVICE, D3D10DDI_HSHADER hShader) {
+void DDI_CALL DestroyShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
+    ReplayRecordedCalls(DeviceFrom(hDevice));
     DestroyObject<ShaderObject>(hShader.pDrvPrivate);
 }
 

@@ -1,9 +1,11 @@
-// The shaders that the next draw runs.
+// The shaders that the next draw and the next dispatch run.
 #pragma once
 
+#include "driver/core/shaders/stages/compute.h"
 #include "driver/core/stage.h"
 
 #include <array>
+#include <cstdint>
 
 namespace CORE {
 
@@ -29,6 +31,19 @@ struct BoundShaders {
     BoundShader& At(Stage stage) { return stages[static_cast<size_t>(stage)]; }
     const BoundShader& At(Stage stage) const { return stages[static_cast<size_t>(stage)]; }
     bool Has(Stage stage) const { return (on & MaskOf(stage)) != 0; }
+};
+
+// What the next dispatch runs.
+struct BoundCompute {
+    ShaderObject* shader = nullptr;
+    PlacedProgram* program = nullptr;  // null: nothing runs
+    ComputeCommands commands{};
+    uint32_t samplerTable = 0;  // offset in the dynamic-state heap
+    uint32_t bindingTable = 0;  // in the surface-state heap
+
+    // Where the program's constant data lies.
+    uint64_t constantsBatch = 0;
+    uint32_t constants = 0;
 };
 
 }  // namespace CORE

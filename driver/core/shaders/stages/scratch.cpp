@@ -23,20 +23,23 @@ HRESULT Grow(Device& device, GpuAllocation& memory, uint64_t size) {
 
 }  // namespace
 
-HRESULT PrepareScratch(Device& device, ScratchMemory& scratch, PlacedProgram& program, uint64_t threads,
-                       uint32_t addressAt) {
-    const uint32_t wanted = program.compiled->scratchPerThread;
-    if (wanted == 0) return S_OK;
-    // The command knows powers of two alone.
-    const uint64_t size = std::bit_ceil(std::max<uint64_t>(wanted, kLeastPerThread)) * threads;
+HRESULT PlaceScratch(Device& device, ScratchMemory& scratch, uint64_t size, uint32_t* address) {
+    if (size == 0) return S_OK;
     if (scratch.memory.surfaceSize < size) {
         if (const HRESULT hr = Grow(device, scratch.memory, size); Failed(hr)) return hr;
     }
     constexpr uint32_t kSizeCode = 0x3FF;  // shares the first dword
-    uint32_t* const address = &program.commands.dwords[addressAt];
     address[0] = LowHalf(AddressOf(scratch.memory)) | (address[0] & kSizeCode);
     address[1] = HighHalf(AddressOf(scratch.memory));
     return S_OK;
+}
+
+HRESULT PrepareScratch(Device& device, ScratchMemory& scratch, PlacedProgram& program, uint64_t threads,
+                       uint32_t addressAt) {
+    const uint32_t wanted = program.compiled->scratchPerThread;
+    // The command knows powers of two alone.
+    const uint64_t size = wanted ? std::bit_ceil(std::max<uint64_t>(wanted, kLeastPerThread)) * threads : 0;
+    return PlaceScratch(device, scratch, size, &program.commands.dwords[addressAt]);
 }
 
 }  // namespace CORE

@@ -10,4 +10,7 @@ namespace CORE {
 HRESULT PrepareScratch(Device& device, ScratchMemory& scratch, PlacedProgram& program, uint64_t threads,
                        uint32_t addressAt);
 
+// The same for so many bytes, with the address at hand.
+HRESULT PlaceScratch(Device& device, ScratchMemory& scratch, uint64_t size, uint32_t* address);
+
 }  // namespace CORE

@@ -2,11 +2,13 @@
 // program, and write all that it needs.
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/surface_states.h"
+#include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/stages/program_choice.h"
+#include "driver/core/shaders/stages/scratch.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/stage_traits.h"
 
@@ -56,9 +58,10 @@ uint32_t PutImmediateConstants(Device& device, PlacedProgram* program) {
 
 // The GPU may still read what was written for other instances, so that these get a place of their own.
 uint32_t PutInterfaceData(Device& device, Stage stage, const PlacedProgram* program, const ClassInstances& instances) {
-    constexpr std::array kFill = {&CompilerInterface::fillPixelInterfaces, &CompilerInterface::fillVertexInterfaces,
-                                  &CompilerInterface::fillGeometryInterfaces, &CompilerInterface::fillHullInterfaces,
-                                  &CompilerInterface::fillDomainInterfaces};
+    constexpr std::array kFill = {
+        &CompilerInterface::fillPixelInterfaces,    &CompilerInterface::fillVertexInterfaces,
+        &CompilerInterface::fillGeometryInterfaces, &CompilerInterface::fillHullInterfaces,
+        &CompilerInterface::fillDomainInterfaces,   &CompilerInterface::fillComputeInterfaces};
     if (!program || program->compiled->interfaceDataSize == 0) return 0;
     StateHeap& heap = device.commands.dynamicHeap;
     const HeapSpace space = heap.Take(program->compiled->interfaceDataSize, kDataAlignment);
@@ -187,5 +190,51 @@ SHADER_FUNCTIONS(Gs, Stage::Geometry)
 SHADER_FUNCTIONS(Hs, Stage::Hull)
 SHADER_FUNCTIONS(Ds, Stage::Domain)
 #undef SHADER_FUNCTIONS
+
+// --- the compute stage -----------------------------------------------------------------------------------------------
+
+namespace {
+
+// Null when the shader can't run; failures are reported.
+PlacedProgram* ComputeProgramOf(Device& device, ShaderObject& shader, ComputeCommands& commands) {
+    constexpr uint32_t kScratchAt = 1;
+    PlacedProgram* const program = WaitForProgram(device, shader);
+    if (!program || !program->compiled->HasKernel()) return nullptr;
+    commands = ComputeCommandsOf(device, *program);
+    const uint64_t scratch = ComputeScratchOf(device.adapter.info, program->compiled->scratchPerThread).size;
+    return Failed(PlaceScratch(device, shader.scratch, scratch, &commands.threads[kScratchAt])) ? nullptr : program;
+}
+
+void SetComputeShader(Device& device, D3D10DDI_HSHADER hShader, std::span<const UINT> interfaces,
+                      std::span<const D3D11DDIARG_POINTERDATA> pointers) {
+    BoundCompute& compute = device.compute;
+    compute = {.shader = ShaderFrom(hShader), .samplerTable = compute.samplerTable};
+    if (!compute.shader) return;
+    PlacedProgram* const program = ComputeProgramOf(device, *compute.shader, compute.commands);
+    if (!program) return;
+
+    const SpaceNeed need{.dynamic = program->compiled->interfaceDataSize + kDataAlignment,
+                         .surfaces = (kSurfaces + 1) * sizeof(SurfaceState)};
+    if (!BeginComputeCall(device, need)) return;
+    const ClassInstances instances{static_cast<UINT>(interfaces.size()), interfaces.data(), pointers.data()};
+    SetTableEntry(device, Stage::Compute, kImmediateConstantsIndex, PutImmediateConstants(device, program));
+    SetTableEntry(device, Stage::Compute, kInterfaceDataIndex,
+                  interfaces.empty() ? 0 : PutInterfaceData(device, Stage::Compute, program, instances));
+    compute.program = program;
+}
+
+}  // namespace
+
+void DDI_CALL CsSetShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
+    RecordForDispatch<SetComputeShader>(DeviceFrom(hDevice), hShader, std::span<const UINT>(),
+                                        std::span<const D3D11DDIARG_POINTERDATA>());
+}
+
+void DDI_CALL CsSetShaderWithIfaces(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader, UINT numClassInstances,
+                                    const UINT* pIfaces, const D3D11DDIARG_POINTERDATA* pPointerData) {
+    const size_t count = pIfaces && pPointerData ? numClassInstances : 0;
+    RecordForDispatch<SetComputeShader>(DeviceFrom(hDevice), hShader, std::span(pIfaces, count),
+                                        std::span(pPointerData, count));
+}
 
 }  // namespace CORE

@@ -41,7 +41,8 @@ uint64_t ThreadsOf(const Device& device, const CompiledProgram& program) {
 }
 
 void PrepareCommands(const Device& device, PlacedProgram& program) {
-    if (program.compiled->stage >= kGraphicsStages) return;
+    if (program.compiled->stage == static_cast<uint32_t>(Stage::Compute))
+        return PrepareComputeCommands(device, program);
     const Stage stage{static_cast<uint8_t>(program.compiled->stage)};
     PartsOf(stage).prepare(device, program, CommandWriter(program.commands.dwords.data()));
 }

@@ -1,0 +1,22 @@
+// What drawing and dispatches share of the views that shaders write through.
+#pragma once
+
+#include "driver/core/device/device.h"
+#include "driver/core/resources/views/views.h"
+
+#include <span>
+
+namespace CORE {
+
+// Carries out what was put off for the view's resource, and notes that its contents will change. For targets too.
+void PrepareToWrite(Device& device, const View& view, StateGroup group);
+
+// Kernels write to the surface itself, past what lies beside it.
+void PrepareUav(Device& device, const View& view, StateGroup group);
+SurfaceState UavSurface(Device& device, UnorderedAccessView& view);
+
+// Counters are given once, and not again when the runtime repeats the call. Recorded calls have run.
+void SetHiddenCounters(Device& device, std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views,
+                       std::span<const UINT> counts);
+
+}  // namespace CORE

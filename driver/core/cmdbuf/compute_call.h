@@ -1,0 +1,32 @@
+// What the functions share that set compute state. A dispatch has all of it sent again when it begins a recording, and
+// from then on the calls are recorded; before, there is nothing to do.
+//
+//     void SetSamplers(Device& device, uint32_t firstSlot, std::span<const D3D10DDI_HSAMPLER> samplers);
+//     RecordForDispatch<SetSamplers>(device, startSlot, std::span(phSamplers, count));
+#pragma once
+
+#include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/cmdbuf/space.h"
+
+namespace CORE {
+
+template <auto body, class... Arguments>
+void RecordForDispatch(Device& device, Arguments... arguments) {
+    CallRecorder* const recorder = device.recorder.get();
+    if (!recorder || !recorder->IsRecording()) return;
+    if (!recorder->Record<body>(CallKind::State, arguments...)) recorder->Replay(device);
+}
+
+// Room for what a recorded call writes. False when there is none, which is reported already, or when making it lost
+// what the calls before have set: then all of them run again, and this one too.
+[[nodiscard]] inline bool BeginComputeCall(Device& device, const SpaceNeed& need) {
+    const CommandBuffer& commands = device.commands;
+    const uint64_t batch = commands.batchFence;
+    const uint32_t window = commands.surfaceHeap.base;
+    if (Failed(EnsureSpace(device, need))) return false;
+    if (commands.batchFence == batch && commands.surfaceHeap.base == window) return true;
+    device.recorder->RestartGroup();
+    return false;
+}
+
+}  // namespace CORE
