@@ -106,6 +106,8 @@ inline constexpr AdapterBit kStartRegister7300{640, 26};  // Kin11, with kStartR
 inline constexpr AdapterBit kNoStartRegister7308{640, 27};
 inline constexpr AdapterBit kNv12Decode{672, 31};
 inline constexpr AdapterBit kYuy2Decode{676, 0};
+inline constexpr AdapterBit kHdrOverlays{680, 25};  // both are needed
+inline constexpr AdapterBit kHdr10Overlays{680, 26};
 inline constexpr uint16_t kInterfaceWord = 728;
 inline constexpr AdapterBit kInterface23{kInterfaceWord, 5};
 inline constexpr AdapterBit kInterface24{kInterfaceWord, 6};

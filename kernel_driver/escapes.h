@@ -51,6 +51,34 @@ struct NoWaitFlipEscape {
 };
 static_assert(sizeof(NoWaitFlipEscape) == kEscapeBytes && offsetof(NoWaitFlipEscape, withoutWait) == 352);
 
+// Asks how many planes a display shows at once, and in how many groups with abilities of their own.
+struct OverlayCapsEscape {
+    EscapeHeader header{.code = EscapeCode::OverlayCaps};
+    std::array<uint32_t, 47> reserved20{};
+    uint32_t vidPnSourceId = 0;
+    uint32_t maxPlanes = 0;  // answers
+    uint32_t groups = 0;
+    std::array<uint32_t, 35> reserved220{};
+};
+static_assert(sizeof(OverlayCapsEscape) == kEscapeBytes && offsetof(OverlayCapsEscape, vidPnSourceId) == 208);
+
+// Asks what the planes of a group can do.
+struct OverlayGroupCapsEscape {
+    struct Ratio {
+        uint32_t numerator = 0, denominator = 0;
+    };
+    EscapeHeader header{.code = EscapeCode::OverlayGroupCaps};
+    std::array<uint32_t, 51> reserved20{};
+    uint32_t vidPnSourceId = 0;
+    uint32_t group = 0;
+    uint32_t maxPlanes = 0;  // answers
+    Ratio stretch, shrink;
+    std::array<uint32_t, 2> reserved252{};
+    uint32_t caps = 0;
+    std::array<uint32_t, 24> reserved264{};
+};
+static_assert(sizeof(OverlayGroupCapsEscape) == kEscapeBytes && offsetof(OverlayGroupCapsEscape, caps) == 260);
+
 // Private data of the escape that asks how long a frame may be shown.
 struct PresentDurationQuery {
     uint32_t size = 16;

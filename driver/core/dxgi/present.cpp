@@ -2,7 +2,7 @@
 // them, and hands their memory to DXGI.
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/passes/settling.h"
+#include "driver/core/dxgi/present_steps.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/resource.h"
@@ -25,28 +25,9 @@ struct PresentRequest {
 HRESULT PrepareForDisplay(Device& device, std::span<const PresentSurface> surfaces, Resource* destination) {
     const ScopedPredicationOff predicationOff(device);
     if (destination) PrepareResourceForUse(device, *destination);  // else it would undo the present later
-    for (const PresentSurface& surface : surfaces) {
-        Resource* const resource = ResourceFrom(surface.hSurface);
-        if (!resource) continue;
-        if (surface.SubResourceIndex >= resource->desc.SubresourceCount()) return E_INVALIDARG;
-        if (resource->desc.sampleCount > 1) return E_INVALIDARG;  // there is nothing that the display could read
-        SettleMemory(device, *resource);
-    }
+    for (const PresentSurface& surface : surfaces)
+        if (const HRESULT hr = PrepareToShow(device, surface); Failed(hr)) return hr;
     return S_OK;
-}
-
-// The kernel driver keeps for each shown surface whether its flips wait for the display.
-void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait) {
-    if (!memory.isPrimary || std::exchange(memory.flipsWithoutWait, withoutWait) == withoutWait) return;
-    NoWaitFlipEscape notice{.withoutWait = withoutWait, .hAllocation = memory.hAllocation};
-    SendEscape(device, 0, &notice, sizeof notice);
-}
-
-// What fails here is reported, and the frame before is shown again.
-void SubmitForPresent(Device& device) {
-    ReplayRecordedCalls(device, RecorderMemory::Release);
-    if (const HRESULT hr = FlushCommandBuffer(device); Failed(hr)) ReportError(device, hr, ErrorSite::Present);
-    device.modes.flipWaitArmed = true;
 }
 
 HRESULT Show(Device& device, const PresentRequest& request) {
@@ -57,7 +38,7 @@ HRESULT Show(Device& device, const PresentRequest& request) {
     Resource* const source = ResourceFrom(shown.hSurface);
     GpuAllocation* const memory = source ? &source->AllocationOf(shown.SubResourceIndex) : nullptr;
     if (memory) AnnounceFlip(device, *memory, request.flags & kPresentFlipWithNoWait);
-    SubmitForPresent(device);
+    if (const HRESULT hr = SubmitForPresent(device); Failed(hr)) ReportError(device, hr, ErrorSite::Present);
 
     // Both have to be there when the present runs, though no batch may have used them lately.
     if (memory) ReferenceAllocation(device, *memory, false);

@@ -61,6 +61,7 @@ struct Memory {
     RingPlace residents;  // the memory used longest ago comes first
     DeferredReleases releases;
     bool hasWaitingOffers = false;
+    uint64_t lastTrimFence = 0;  // completed when the runtime last had memory trimmed
 };
 
 // Creation's share in this folder: the fence, the paging queue, and what they need.

@@ -18,6 +18,7 @@ HRESULT Offer(const RuntimeLink& runtime, GpuAllocation& allocation, UINT priori
     const bool hasFlags = runtime.interfaceVersion >= kInterface22 && runtime.kernel.pfnOfferAllocations2Cb;
     if (hasFlags) arguments.Flags = flags & kAllowDecommit;
     const auto offer = hasFlags ? runtime.kernel.pfnOfferAllocations2Cb : runtime.kernel.pfnOfferAllocationsCb;
+    if (!offer) return E_NOTIMPL;
     const HRESULT hr = offer(runtime.hRTDevice, &arguments);
     if (Failed(hr)) return hr;
     allocation.isResident = false;
@@ -52,6 +53,46 @@ void MakeWaitingOffers(Device& device) {
         const uint8_t priority = std::exchange(allocation.offerPriority, 0);
         if (priority) Offer(device.runtime, allocation, priority, allocation.offerFlags);
     }
+}
+
+// --- taking it back --------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Older runtimes only say whether the contents are lost.
+HRESULT ReclaimAtOnce(const RuntimeLink& runtime, GpuAllocation& allocation, BOOL& isDiscarded) {
+    if (!runtime.kernel.pfnReclaimAllocationsCb) return E_NOTIMPL;
+    D3DDDICB_RECLAIMALLOCATIONS arguments{
+        .HandleList = &allocation.hAllocation, .pDiscarded = &isDiscarded, .NumAllocations = 1};
+    return runtime.kernel.pfnReclaimAllocationsCb(runtime.hRTDevice, &arguments);
+}
+
+}  // namespace
+
+HRESULT ReclaimAllocation(Device& device, GpuAllocation& allocation, D3DDDI_RECLAIM_RESULT& result) {
+    result = D3DDDI_RECLAIM_RESULT_OK;
+    if (!allocation.hAllocation || CancelWaitingOffer(allocation)) return S_OK;
+    const RuntimeLink& runtime = device.runtime;
+    const bool hasResults = runtime.interfaceVersion >= kInterface22 && runtime.kernel.pfnReclaimAllocations3Cb;
+    const auto reclaim = hasResults ? runtime.kernel.pfnReclaimAllocations3Cb : runtime.kernel.pfnReclaimAllocations2Cb;
+    BOOL answer = 0;
+    HRESULT hr;
+    if (reclaim) {
+        D3DDDICB_RECLAIMALLOCATIONS2 arguments{.hPagingQueue = device.memory.hPagingQueue,
+                                               .NumAllocations = 1,
+                                               .HandleList = &allocation.hAllocation,
+                                               .pDiscarded = &answer};
+        hr = reclaim(runtime.hRTDevice, &arguments);
+        device.memory.pagingFenceToWait.RaiseTo(arguments.PagingFenceValue);
+    } else {
+        hr = ReclaimAtOnce(runtime, allocation, answer);
+    }
+    if (Failed(hr) && hr != E_PENDING) return hr;
+    if (hasResults)
+        result = static_cast<D3DDDI_RECLAIM_RESULT>(answer);
+    else if (answer)
+        result = D3DDDI_RECLAIM_RESULT_DISCARDED;
+    return S_OK;
 }
 
 }  // namespace CORE

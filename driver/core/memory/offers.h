@@ -1,6 +1,7 @@
 // Memory whose contents the application can do without: the kernel driver may discard them until it is reclaimed.
 #pragma once
 
+#include "ddi/dxgi_functions.h"
 #include "driver/core/memory/gpu_allocation.h"
 
 namespace CORE {
@@ -12,5 +13,8 @@ HRESULT OfferAllocation(Device& device, GpuAllocation& allocation, uint8_t prior
 bool CancelWaitingOffer(GpuAllocation& allocation);
 
 void MakeWaitingOffers(Device& device);
+
+// Takes the memory back and says whether it still has its contents.
+HRESULT ReclaimAllocation(Device& device, GpuAllocation& allocation, D3DDDI_RECLAIM_RESULT& result);
 
 }  // namespace CORE

@@ -8,8 +8,8 @@
 
 namespace {
 
-using testing::ElementsAre;
 using testing::Each;
+using testing::ElementsAre;
 
 class Queries : public DeviceTest {
 protected:
@@ -90,9 +90,11 @@ TEST_P(Queries, AnswerWhenTheGpuHasPassedTheirEnd) {
     EXPECT_EQ(Wait<BOOL>(event), TRUE);
 
     // The GPU runs only while somebody waits for it, and so for those who ask without pause.
-    adapter.kernel.SetGpuPace(host::Pace::Never);
+    adapter.kernel.SetGpuPace(host::Pace::Late);
+    platform::FreezeClock();
     device.QueryEnd(event);
     EXPECT_EQ(Wait<BOOL>(event), TRUE);
+    platform::ReleaseClock();
 
     // What a lost batch would have counted is nothing, and nobody waits for it.
     const auto samples = Begin(D3D10DDI_QUERY_OCCLUSION);
@@ -108,7 +110,7 @@ TEST_P(Queries, AnswerWhenTheGpuHasPassedTheirEnd) {
 TEST_P(Queries, TellTheTime) {
     struct Clock {
         uint64_t frequency;
-        BOOL disjoint;
+        BOOL disjoint, reserved;
     };
     const auto clock = Begin(D3D10DDI_QUERY_TIMESTAMPDISJOINT);
     const auto first = Begin(D3D10DDI_QUERY_TIMESTAMP), second = Begin(D3D10DDI_QUERY_TIMESTAMP);
@@ -118,8 +120,8 @@ TEST_P(Queries, TellTheTime) {
     platform::AdvanceClock(std::chrono::milliseconds(3));
     device.QueryEnd(second);
     device.QueryEnd(clock);
-    const auto [frequency, disjoint] = Wait<Clock>(clock);
-    EXPECT_EQ(disjoint, FALSE);
+    const auto [frequency, disjoint, reserved] = Wait<Clock>(clock);
+    EXPECT_EQ(disjoint | reserved, FALSE);
     EXPECT_EQ(Wait(second) - Wait(first), 3 * frequency / 1000);
     platform::ReleaseClock();
 }

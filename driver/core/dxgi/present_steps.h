@@ -1,0 +1,17 @@
+// What all kinds of presents do.
+#pragma once
+
+#include "driver/core/device/device.h"
+
+namespace CORE {
+
+// Does what is still owed to a surface, as the display reads nothing but its memory. The predicate must be off.
+HRESULT PrepareToShow(Device& device, const DXGI_DDI_PRESENT_SURFACE& surface);
+
+// The kernel driver keeps for each shown surface whether its flips wait for the display.
+void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait);
+
+// Submits what has drawn the surfaces. The next write to a shown one waits until the display has left it.
+HRESULT SubmitForPresent(Device& device);
+
+}  // namespace CORE

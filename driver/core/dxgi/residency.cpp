@@ -1,0 +1,143 @@
+// Which memory the system may take first, and what it may take now.
+#include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/memory/offers.h"
+#include "driver/core/resources/resource.h"
+
+#include <span>
+
+namespace CORE {
+namespace {
+
+// 0: there is none of its own.
+const D3DKMT_HANDLE* MemoryOf(D3D10DDI_HRESOURCE hResource) {
+    const Resource* const resource = ResourceFrom(hResource);
+    return resource && resource->main.hAllocation ? &resource->main.hAllocation : nullptr;
+}
+
+}  // namespace
+
+HRESULT DDI_CALL SetResourcePriority(DXGI_DDI_ARG_SETRESOURCEPRIORITY* arguments) {
+    if (!arguments) return S_OK;
+    const D3DDDICB_SETPRIORITY priority{
+        .NumAllocations = 1, .HandleList = MemoryOf(arguments->hResource), .pPriorities = &arguments->Priority};
+    if (!priority.HandleList) return E_INVALIDARG;
+    const RuntimeLink& runtime = DeviceFrom(arguments->hDevice).runtime;
+    return runtime.kernel.pfnSetPriorityCb(runtime.hRTDevice, &priority);
+}
+
+HRESULT DDI_CALL QueryResourceResidency(DXGI_DDI_ARG_QUERYRESOURCERESIDENCY* arguments) {
+    if (!arguments) return S_OK;
+    Device& device = DeviceFrom(arguments->hDevice);
+    ReplayRecordedCalls(device);
+    for (UINT i = 0; i < arguments->Resources; ++i) {
+        const D3DDDICB_QUERYRESIDENCY query{.NumAllocations = 1,
+                                            .HandleList = MemoryOf(arguments->phResources[i]),
+                                            .pResidencyStatus = &arguments->pStatus[i]};
+        if (!query.HandleList) return E_INVALIDARG;
+        const HRESULT hr = device.runtime.kernel.pfnQueryResidencyCb(device.runtime.hRTDevice, &query);
+        if (Failed(hr)) return hr;
+    }
+    return S_OK;
+}
+
+// --- trimming --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Evicts what was used up to a batch, the oldest first: as many bytes as the budget has, and then waiting for the GPU;
+// or all that it has passed.
+HRESULT EvictOldest(Device& device, uint64_t lastUse, uint64_t* budget) {
+    RingPlace& residents = device.memory.residents;
+    for (RingPlace* place = residents.next; place != &residents && (!budget || *budget != 0);) {
+        GpuAllocation& oldest = static_cast<GpuAllocation&>(*place);
+        place = place->next;
+        if (oldest.lastUseFence > lastUse || (!budget && IsBusy(device, oldest))) break;
+        if (const HRESULT hr = WaitForFence(device, oldest.lastUseFence); Failed(hr)) return hr;
+        if (const HRESULT hr = EvictAllocation(device, oldest); Failed(hr)) return hr;
+        if (budget) *budget -= std::min(*budget, oldest.allocationSize);
+    }
+    device.memory.lastTrimFence = CompletedFence(device.memory);
+    return S_OK;
+}
+
+}  // namespace
+
+// Memory goes that wasn't used during a whole period, or as much as the runtime wants.
+HRESULT DDI_CALL TrimResidencySet(DXGI_DDI_ARG_TRIMRESIDENCYSET* arguments) {
+    if (!arguments) return S_OK;
+    Device& device = DeviceFrom(arguments->hDevice);
+    ReplayRecordedCalls(device);
+    if (arguments->TrimFlags & kTrimRestartPeriodic) device.memory.lastTrimFence = CompletedFence(device.memory);
+    if (arguments->TrimFlags & kTrimPeriodic) {
+        if (const HRESULT hr = EvictOldest(device, device.memory.lastTrimFence, nullptr); Failed(hr)) return hr;
+    }
+    if (!(arguments->TrimFlags & kTrimToBudget)) return S_OK;
+    const uint64_t lastSubmitted = device.commands.lastSubmittedFence;
+    uint64_t budget = arguments->NumBytesToTrim;
+    const HRESULT hr = EvictOldest(device, lastSubmitted ? lastSubmitted - 1 : 0, &budget);
+    arguments->NumBytesToTrim = budget;
+    return hr;
+}
+
+// --- lending ---------------------------------------------------------------------------------------------------------
+
+HRESULT DDI_CALL OfferResources1(DXGI_DDI_ARG_OFFERRESOURCES1* arguments) {
+    if (!arguments) return S_OK;
+    Device& device = DeviceFrom(arguments->hDevice);
+    ReplayRecordedCalls(device);
+    // Older runtimes have a record without flags.
+    const UINT flags = device.runtime.interfaceVersion >= kInterface22 ? arguments->Flags : 0;
+    for (const D3D10DDI_HRESOURCE handle : std::span(arguments->phResources, arguments->Resources)) {
+        Resource* const resource = ResourceFrom(handle);
+        if (!resource) continue;
+        PrepareResourceForUse(device, *resource);
+        for (GpuAllocation& memory : resource->Allocations()) {
+            const HRESULT hr =
+                OfferAllocation(device, memory, static_cast<uint8_t>(arguments->Priority), static_cast<uint8_t>(flags));
+            if (Failed(hr)) return hr;
+        }
+    }
+    return S_OK;
+}
+
+namespace {
+
+// The worst result of a resource's memory is that of the resource.
+template <class Report>
+HRESULT Reclaim(Device& device, std::span<const D3D10DDI_HRESOURCE> resources, Report report) {
+    for (size_t i = 0; i < resources.size(); ++i) {
+        Resource* const resource = ResourceFrom(resources[i]);
+        auto worst = D3DDDI_RECLAIM_RESULT_OK;
+        HRESULT hr = S_OK;
+        for (GpuAllocation& memory : resource ? resource->Allocations() : std::span<GpuAllocation>()) {
+            D3DDDI_RECLAIM_RESULT result;
+            if (hr = ReclaimAllocation(device, memory, result); Failed(hr)) break;
+            worst = std::max(worst, result);
+        }
+        report(i, worst);
+        if (Failed(hr)) return hr;
+    }
+    return S_OK;
+}
+
+}  // namespace
+
+HRESULT DDI_CALL ReclaimResources(DXGI_DDI_ARG_RECLAIMRESOURCES* arguments) {
+    if (!arguments) return S_OK;
+    return Reclaim(DeviceFrom(arguments->hDevice), {arguments->phResources, arguments->Resources},
+                   [&](size_t i, D3DDDI_RECLAIM_RESULT result) {
+                       if (arguments->pDiscarded) arguments->pDiscarded[i] = result != D3DDDI_RECLAIM_RESULT_OK;
+                   });
+}
+
+HRESULT DDI_CALL ReclaimResources1(DXGI_DDI_ARG_RECLAIMRESOURCES1* arguments) {
+    if (!arguments) return S_OK;
+    return Reclaim(DeviceFrom(arguments->hDevice), {arguments->phResources, arguments->Resources},
+                   [&](size_t i, D3DDDI_RECLAIM_RESULT result) {
+                       if (arguments->pResults) arguments->pResults[i] = result;
+                   });
+}
+
+}  // namespace CORE

@@ -1,0 +1,96 @@
+// Memory that the application or the system can do without for a while.
+#include "tests/colors.h"
+#include "tests/device_test.h"
+#include "tests/resource_flags.h"
+
+#include <array>
+#include <vector>
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+
+class Residency : public DeviceTest {
+protected:
+    static constexpr UINT kSize = 64;
+
+    D3D10DDI_HRESOURCE Texture() {
+        const auto texture = device.Create(host::Texture{.width = kSize, .height = kSize, .bind = kTarget | kSampled});
+        device.ClearRenderTargetView(device.Create(host::RenderTargetView{texture}), kRed.data());
+        return texture;
+    }
+    UINT StatusOf(D3D10DDI_HRESOURCE texture) {
+        UINT status = 0;
+        EXPECT_EQ(device.dxgi.QueryResourceResidency({.phResources = &texture, .pStatus = &status, .Resources = 1}),
+                  S_OK);
+        return status;
+    }
+};
+ON_BOTH_FAMILIES(Residency);
+
+// In every order of offers, uses and submissions the contents are there, or their loss is told.
+TEST_P(Residency, OfferedMemoryComesBackOrIsKnownToBeLost) {
+    const D3D10DDI_HRESOURCE textures[] = {Texture(), Texture()};
+    for (const bool isSubmitted : {false, true}) {
+        for (const bool isDiscarded : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "submitted " << isSubmitted << ", discarded " << isDiscarded);
+            adapter.kernel.DiscardOffered(isDiscarded);
+            for (const auto texture : textures)
+                device.ClearRenderTargetView(device.Create(host::RenderTargetView{texture}), kRed.data());
+            EXPECT_EQ(device.dxgi.OfferResources1({.phResources = textures, .Resources = 2, .Priority = 1}), S_OK);
+            if (isSubmitted) device.Finish();
+
+            const bool isLost = isSubmitted && isDiscarded;
+            std::array<BOOL, 2> discarded{};
+            std::array<D3DDDI_RECLAIM_RESULT, 2> results{};
+            EXPECT_EQ(
+                device.dxgi.ReclaimResources({.phResources = textures, .pDiscarded = discarded.data(), .Resources = 1}),
+                S_OK);
+            EXPECT_EQ(device.dxgi.ReclaimResources1(
+                          {.phResources = textures + 1, .pResults = results.data(), .Resources = 1}),
+                      S_OK);
+            EXPECT_EQ(discarded[0], isLost);
+            EXPECT_EQ(results[0], isLost ? D3DDDI_RECLAIM_RESULT_DISCARDED : D3DDDI_RECLAIM_RESULT_OK);
+            device.Finish();
+            if (isLost) continue;
+            EXPECT_THAT(device.Contents(textures[0]), Each(kRedTexel));
+        }
+    }
+}
+
+TEST_P(Residency, IsTrimmedFromWhatWasUsedLongestAgo) {
+    std::vector<D3D10DDI_HRESOURCE> textures;
+    for (int i = 0; i < 3; ++i) {
+        textures.push_back(Texture());
+        EXPECT_NE(
+            device.Map(device.Create(host::Texture{.width = 1, .height = 1, .usage = kStaging}), D3D10_DDI_MAP_READ)
+                .pData,
+            nullptr);
+        device.ResourceCopy(device.Create(host::Texture{.width = kSize, .height = kSize, .bind = kSampled}),
+                            textures.back());
+        device.Finish();
+    }
+    const UINT resident = StatusOf(textures[2]);
+    EXPECT_EQ(StatusOf(textures[0]), resident);
+
+    // A byte too much takes one allocation; the newest stay.
+    DXGI_DDI_ARG_TRIMRESIDENCYSET trim{.TrimFlags = kTrimToBudget, .NumBytesToTrim = 64 << 10};
+    EXPECT_EQ(device.dxgi.TrimResidencySet(trim), S_OK);
+    EXPECT_EQ(StatusOf(textures[2]), resident);
+
+    // What was used since the last trim stays as well.
+    device.dxgi.TrimResidencySet({.TrimFlags = kTrimRestartPeriodic});
+    device.ResourceCopy(textures[0], textures[1]);
+    device.Finish();
+    device.dxgi.TrimResidencySet({.TrimFlags = kTrimPeriodic});
+    EXPECT_EQ(StatusOf(textures[0]), resident);
+    EXPECT_NE(StatusOf(textures[2]), resident);
+    EXPECT_THAT(device.Contents(textures[0]), Each(kRedTexel));
+
+    const UINT priority = 7;
+    EXPECT_EQ(device.dxgi.SetResourcePriority({.hResource = textures[0], .Priority = priority}), S_OK);
+    EXPECT_EQ(device.dxgi.SetResourcePriority({}), E_INVALIDARG);
+}
+
+}  // namespace
