@@ -6,6 +6,7 @@
 #include "driver/core/hardware/commands/compute.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/hardware/commands/pipe_control.h"
+#include "driver/core/hardware/commands/vertex_input.h"
 #include "driver/core/hardware/records/surface_state.h"
 #include "driver/core/memory/gpu_access.h"
 
@@ -137,6 +138,7 @@ void EmitStartState(Device& device) {
         commands.submitData.content |= kContentContextSave;
     }
     PartitionPushConstants(device, kAllGraphicsStages);
+    commands.stream.Write(VfStatistics{true});  // but for internal passes
 }
 
 }  // namespace CORE

@@ -1,0 +1,67 @@
+// Copies that DXGI asks for on the way to the screen.
+#include "tests/colors.h"
+#include "tests/device_test.h"
+#include "tests/resource_flags.h"
+
+#include <vector>
+
+namespace {
+
+using testing::Each;
+
+class Blits : public DeviceTest {};
+ON_BOTH_FAMILIES(Blits);
+
+TEST_P(Blits, TurnStretchConvertAndCut) {
+    constexpr uint32_t a = 0xFF000001, b = 0xFF000002, c = 0xFF000003, d = 0xFF000004;
+    const std::vector<uint32_t> texels = {a, b, c, d};
+    const D3D10_DDIARG_SUBRESOURCE_UP contents{texels.data(), 8, 16};
+    const auto source = device.Create(host::Texture{.width = 2, .height = 2, .bind = kSampled}, {&contents, 1});
+    const std::pair<DXGI_DDI_MODE_ROTATION, std::vector<uint32_t>> turned[] = {
+        {DXGI_DDI_MODE_ROTATION_IDENTITY, {a, b, c, d}},
+        {DXGI_DDI_MODE_ROTATION_ROTATE90, {b, d, a, c}},
+        {DXGI_DDI_MODE_ROTATION_ROTATE180, {d, c, b, a}},
+        {DXGI_DDI_MODE_ROTATION_ROTATE270, {c, a, d, b}},
+    };
+    for (const auto& [rotation, expected] : turned) {
+        const auto target = device.Create(host::Texture{.width = 2, .height = 2, .bind = kTarget});
+        EXPECT_EQ(
+            device.dxgi.Blt(
+                {.hDstResource = target, .DstRight = 2, .DstBottom = 2, .hSrcResource = source, .Rotate = rotation}),
+            S_OK);
+        device.Finish();
+        EXPECT_EQ(device.Contents(target), expected) << "rotation " << rotation;
+    }
+
+    // The lower right texel alone, four times as large, in a format with red and blue exchanged.
+    const auto large =
+        device.Create(host::Texture{.width = 4, .height = 4, .format = DXGI_FORMAT_B8G8R8A8_UNORM, .bind = kTarget});
+    DXGI_DDI_ARG_BLT1 part{.hDstResource = large, .DstRight = 4, .DstBottom = 4, .hSrcResource = source};
+    part.SrcLeft = part.SrcTop = 1;
+    part.SrcRight = part.SrcBottom = 2;
+    EXPECT_EQ(device.dxgi.Blt1(part), S_OK);
+    device.Finish();
+    EXPECT_THAT(device.Contents(large), Each(0xFF040000));
+
+    part.SrcRight = 3;
+    EXPECT_EQ(device.dxgi.Blt1(part), E_INVALIDARG);
+    EXPECT_EQ(device.dxgi.Blt({.hDstResource = large}), E_INVALIDARG);
+    device.TakeErrors();
+}
+
+TEST_P(Blits, ResolveSamplesOnTheWay) {
+    const auto source = device.Create(host::Texture{.width = 4, .height = 4, .bind = kTarget, .samples = 4});
+    const auto target = device.Create(host::Texture{.width = 8, .height = 8, .bind = kTarget});
+    device.ClearRenderTargetView(device.Create(host::RenderTargetView{source}), kGreen.data());
+    EXPECT_EQ(device.dxgi.Blt({.hDstResource = target,
+                               .DstRight = 8,
+                               .DstBottom = 8,
+                               .hSrcResource = source,
+                               .Flags = kBltStretch | kBltPresent,
+                               .Rotate = DXGI_DDI_MODE_ROTATION_IDENTITY}),
+              S_OK);
+    device.Finish();
+    EXPECT_THAT(device.Contents(target), Each(kGreenTexel));
+}
+
+}  // namespace
