@@ -53,7 +53,7 @@ void WriteState(Device& device) {
     if (program.compiled->scratchPerThread) ReferenceAllocation(device, compute.shader->scratch.memory, true);
 
     if (device.marks.bindingTableDirty & MaskOf(Stage::Compute)) {
-        compute.bindingTable = device.bindings.At(Stage::Compute).table.Write(device, Stage::Compute).offset;
+        compute.bindingTable = device.bindings.At(Stage::Compute).table.WriteForCompute(device);
         device.marks.bindingTableDirty &= ~MaskOf(Stage::Compute);
     }
     EmitBarrier(device, Barrier::CsStall);

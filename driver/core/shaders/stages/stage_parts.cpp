@@ -41,8 +41,7 @@ uint64_t ThreadsOf(const Device& device, const CompiledProgram& program) {
 }
 
 void PrepareCommands(const Device& device, PlacedProgram& program) {
-    if (program.compiled->stage == static_cast<uint32_t>(Stage::Compute))
-        return PrepareComputeCommands(device, program);
+    if (program.compiled->stage >= kGraphicsStages) return;
     const Stage stage{static_cast<uint8_t>(program.compiled->stage)};
     PartsOf(stage).prepare(device, program, CommandWriter(program.commands.dwords.data()));
 }
