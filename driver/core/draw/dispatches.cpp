@@ -168,19 +168,25 @@ void RunIndirectDispatch(Device& device, D3D10DDI_HRESOURCE hArguments, uint32_t
 
 // --- recording -------------------------------------------------------------------------------------------------------
 
-// The calls that bring the state are the first that are recorded.
-void StartRecording(Device& device) {
-    if (!device.recorder) device.recorder = std::make_unique<CallRecorder>();
-    device.recorder->BeginGroup();
+// The calls that bring the state are the first that are recorded, and come again for what has changed since.
+void RecordState(Device& device) {
+    const bool isNew = !device.recorder || !device.recorder->IsRecording();
+    if (isNew) {
+        if (!device.recorder) device.recorder = std::make_unique<CallRecorder>();
+        device.recorder->BeginGroup();
+    }
     const StageTraits& traits = TraitsOf(Stage::Compute);
-    for (const StateGroup group : {traits.shader, traits.samplers, traits.constants, traits.resources, traits.uavs})
+    for (const StateGroup group : {traits.shader, traits.samplers, traits.constants, traits.resources, traits.uavs}) {
+        if (!isNew && !(device.marks.stateDirty & MaskOf(group))) continue;
         ResendState(device, group);
+        device.marks.stateDirty &= ~MaskOf(group);
+    }
 }
 
 template <auto body, class... Arguments>
 void RecordDispatch(Device& device, Arguments... arguments) {
     while (true) {
-        if (!device.recorder || !device.recorder->IsRecording()) StartRecording(device);
+        RecordState(device);
         if (device.recorder->IsRecording() && device.recorder->Record<body>(CallKind::Work, arguments...)) break;
         device.recorder->Replay(device);
     }

@@ -69,7 +69,7 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
     const uint32_t seed = RandomSeed();
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::mt19937 random(seed);
-    device.CsSetShader(CreateShader(device, kSumWithConstant));
+    device.CsSetShader(device.Create(ShaderFromText(kSumWithConstant)));
     std::vector<Data> buffers;
     std::vector<Contents> model;
     for (uint32_t i = 0; i < 4; ++i) {
@@ -105,7 +105,7 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
 
 TEST_P(Dispatches, ShareMemoryAppendAndTakeTheirSizeFromBuffers) {
     // Each group adds up its odd numbers and appends the even ones.
-    device.CsSetShader(CreateShader(device, R"(
+    device.CsSetShader(device.Create(ShaderFromText(R"(
         cs_5_0
         dcl_resource_raw t0
         dcl_uav_raw u0
@@ -131,7 +131,7 @@ TEST_P(Dispatches, ShareMemoryAppendAndTakeTheirSizeFromBuffers) {
             atomic_iadd u0, l(0), r0.w
         endif
         ret
-    )"));
+    )")));
     Contents numbers(kElements);
     for (uint32_t i = 0; i < kElements; ++i) numbers[i] = i * 7 % 31;
     const Data input = Create(numbers), sum = Create({0, 0});
@@ -167,7 +167,7 @@ TEST_P(Dispatches, DoNothingWithoutAShaderAndOutliveWhatTheyUse) {
     const Data from = Create(Contents(kElements, 5)), to = Create(Contents(kElements, 0));
     Bind(&from, &to);
     device.Dispatch(4, 1, 1);
-    const auto shader = CreateShader(device, kSumWithConstant);
+    const auto shader = device.Create(ShaderFromText(kSumWithConstant));
     device.CsSetShader(shader);
     device.Dispatch(4, 0, 1);
     device.Dispatch(4, 1, 1);

@@ -84,12 +84,21 @@ bool MustMove(const Device& device, const Resource& buffer) {
            IsBusy(device, buffer.main);
 }
 
+void SetBufferOffset(Device&, D3D10DDI_HRESOURCE hBuffer, uint32_t offset) {
+    if (Resource* const buffer = ResourceFrom(hBuffer)) buffer->currentOffset = offset;
+}
+
 void CountWrap(DiscardRing& ring) {
     ++ring.mapsThisPeriod;
     ++ring.wrapsThisPeriod;
 }
 
 }  // namespace
+
+void RecordBufferOffset(Device& device, D3D10DDI_HRESOURCE hBuffer, uint32_t offset) {
+    RecordOrRun<SetBufferOffset>(device, hBuffer, offset);
+    device.marks.stateDirty |= MaskOf({StateGroup::CsConstants, StateGroup::CsResources});
+}
 
 HRESULT DiscardIntoFreshMemory(Device& device, Resource& buffer, std::byte*& place, GpuAllocation* old) {
     ReplayRecordedCalls(device);

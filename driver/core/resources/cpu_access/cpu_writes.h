@@ -27,10 +27,9 @@ inline void NoteCpuWrite(Device& device, Resource& resource) {
 // For buffers that have no free slot, or are not mapped yet.
 HRESULT DiscardIntoFreshMemory(Device& device, Resource& buffer, std::byte*& place, GpuAllocation* old);
 
-// Recorded dispatches read the slots of their own time, so the GPU's slot changes in their order.
-inline void SetBufferOffset(Device&, D3D10DDI_HRESOURCE hBuffer, uint32_t offset) {
-    if (Resource* buffer = ResourceFrom(hBuffer)) buffer->currentOffset = offset;
-}
+// Recorded dispatches read the slots of their own time, so the GPU's slot changes in their order, and the next one has
+// the buffer sent again.
+void RecordBufferOffset(Device& device, D3D10DDI_HRESOURCE hBuffer, uint32_t offset);
 
 inline HRESULT DiscardContents(Device& device, Resource& buffer, std::byte*& place, GpuAllocation* old) {
     DiscardRing& ring = buffer.ring;
@@ -38,7 +37,10 @@ inline HRESULT DiscardContents(Device& device, Resource& buffer, std::byte*& pla
     if (!ring.HasFreeSlot() || !memory) [[unlikely]]
         return DiscardIntoFreshMemory(device, buffer, place, old);
     place = memory + ring.nextOffset;
-    RecordOrRun<SetBufferOffset>(device, buffer.hResource, ring.nextOffset);
+    if (device.recorder && device.recorder->IsRecording()) [[unlikely]]
+        RecordBufferOffset(device, buffer.hResource, ring.nextOffset);
+    else
+        buffer.currentOffset = ring.nextOffset;
     ring.nextOffset += ring.slotSize;
     ++ring.mapsThisPeriod;
     return S_OK;
