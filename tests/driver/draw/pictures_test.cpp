@@ -82,6 +82,35 @@ TEST_P(Pictures, TexturedAndBlended) {
     EXPECT_EQ(drawing.Picture(), Paint([&](UINT x, UINT y) { return texels[y * kSize + x] + 0x200000; }));
 }
 
+// What is behind stays hidden, and a second pass reaches only what the first one has marked.
+TEST_P(Pictures, DepthAndStencil) {
+    const auto texture = device.Create(
+        host::Texture{.width = kSize, .height = kSize, .format = DXGI_FORMAT_D24_UNORM_S8_UINT, .bind = kDepth});
+    const auto depth = device.Create(host::DepthStencilView{texture});
+    drawing.SetTarget(depth);
+    device.ClearRenderTargetView(drawing.view, kRed.data());
+    device.ClearDepthStencilView(depth, D3D10_DDI_CLEAR_DEPTH | D3D10_DDI_CLEAR_STENCIL, 0.5f, 0);
+
+    D3D10_DDI_DEPTH_STENCIL_DESC tests = host::kDefaultDepthStencil;
+    tests.StencilEnable = tests.FrontEnable = tests.BackEnable = TRUE;
+    tests.FrontFace.StencilPassOp = D3D10_DDI_STENCIL_OP_INCR;
+    device.SetDepthStencilState(device.Create(tests), 0);
+    drawing.SetShaders(kPassExtra, kExtraIsColor);
+    drawing.SetRectangle(-1, 1, 0, -1, 0.25f, kGreen);  // the left half, in front
+    device.Draw(6, 0);
+    drawing.SetRectangle(-1, 1, 1, 0, 0.75f, kRed);  // the upper half, behind everything
+    device.Draw(6, 0);
+
+    tests.DepthEnable = FALSE;
+    tests.FrontFace.StencilFunc = D3D10_DDI_COMPARISON_EQUAL;
+    device.SetDepthStencilState(device.Create(tests), 1);
+    drawing.SetRectangle(-1, 0, 1, -1, 0, {1, 1, 1, 1});  // the lower half, where the first one was
+    device.Draw(6, 0);
+    EXPECT_EQ(drawing.Picture(), Paint([](UINT x, UINT y) {
+                  return x >= kSize / 2 ? kRedTexel : y < kSize / 2 ? kGreenTexel : kWhiteTexel;
+              }));
+}
+
 // An edge through pixels covers those of their samples that lie on its side.
 TEST_P(Pictures, Multisampling) {
     const auto samples =
