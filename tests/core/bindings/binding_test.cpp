@@ -6,6 +6,7 @@
 #include "host/runtime/swap_chain.h"
 #include "tests/colors.h"
 #include "tests/core/core_test.h"
+#include "tests/random_seed.h"
 
 #include <random>
 
@@ -123,12 +124,13 @@ public:
 
     // As a draw does it.
     void ExpectAllBound() {
-        for (int round = 0; (core.marks.stateDirty & kBound) != 0; ++round) {
-            ASSERT_LT(round, 4) << "the same state is wanted again and again";
+        int round = 0;
+        do {
+            ASSERT_LT(round++, 4) << "the same state is wanted again and again";
             for (uint32_t i = 0; i < std::bit_width(kBound); ++i)
                 if (core.marks.stateDirty & kBound & MaskOf(StateGroup(i))) core.live.Send(core, StateGroup(i));
             ASSERT_EQ(EnsureSpace(core, BindingTableNeed(core, kAllGraphicsStages)), S_OK);
-        }
+        } while (core.marks.stateDirty & kBound);
         const uint32_t* const before = stream.next;
         EmitBindingTables(core, kAllGraphicsStages);
         tables_.Read({before, stream.next});
@@ -270,7 +272,7 @@ TEST(SUITE(Bindings), AreWhatWasSetLast) {
     using namespace adapter_info;
     const std::vector<AdapterBit> adapters[] = {
         {}, {kHardwareBindingTables}, {kBindingTablePoolRequired}, {kHardwareBindingTables, kBindingTablePoolRequired}};
-    const uint32_t seed = std::random_device()();
+    const uint32_t seed = RandomSeed();
     for (const auto& features : adapters) {
         SCOPED_TRACE(testing::Message() << "seed " << seed << ", " << features.size() << " features");
         Application application(InfoWith(kFamily, features), seed);

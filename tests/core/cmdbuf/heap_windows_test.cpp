@@ -2,6 +2,7 @@
 // there is room for whatever comes next.
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/commands/mi.h"
+#include "tests/random_seed.h"
 #include "tests/core/core_test.h"
 
 #include <random>
@@ -49,7 +50,7 @@ private:
 
 TEST(SUITE(HeapWindows), KeepWhatEarlierDrawsNeed) {
     constexpr uint32_t kDraws = 20'000;
-    const uint32_t seed = std::random_device()();
+    const uint32_t seed = RandomSeed();
     for (const auto& features : kAdapters) {
         SCOPED_TRACE(testing::Message() << "adapter " << &features - kAdapters << ", seed " << seed);
         Drawing device(features, kDraws);

@@ -1,6 +1,7 @@
 // State reaches the GPU when a draw needs it, as far as it has changed. Whatever an application sets and draws, and in
 // whatever order, the pictures are those of a device that gets everything again for every draw.
 #include "driver/core/cmdbuf/space.h"
+#include "tests/random_seed.h"
 #include "tests/colors.h"
 #include "tests/core/core_test.h"
 #include "tests/drawing.h"
@@ -418,7 +419,7 @@ class SUITE(LazyBinding) : public testing::Test {};
 
 TEST_F(SUITE(LazyBinding), ChangesNoPicture) {
     constexpr int kSteps = 400, kStepsToLook = 20;
-    const uint32_t seed = std::random_device{}();
+    const uint32_t seed = RandomSeed();
     for (const Case& kind : kCases) {
         SCOPED_TRACE(testing::Message() << kind.name << ", seed " << seed);
         Application lazy(kind, seed, Sends::AsNeeded);

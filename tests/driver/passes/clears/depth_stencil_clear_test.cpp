@@ -1,4 +1,5 @@
 // Clears of depth and stencil against a model that keeps every texel.
+#include "tests/random_seed.h"
 #include "tests/colors.h"
 #include "tests/resource_contents.h"
 
@@ -120,7 +121,7 @@ protected:
         }
     }
 
-    const uint32_t seed_ = std::random_device()();
+    const uint32_t seed_ = RandomSeed();
     const testing::ScopedTrace trace_{__FILE__, __LINE__, testing::Message() << "seed " << seed_};
     std::mt19937 random_{seed_};
 };

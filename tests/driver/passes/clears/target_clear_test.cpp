@@ -1,5 +1,6 @@
 // Clears of render targets, judged by the pixels that the GPU left.
 #include "host/runtime/swap_chain.h"
+#include "tests/random_seed.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/driver/passes/clears/format_cases.h"
@@ -188,7 +189,7 @@ TEST_P(TargetClears, AreRightWhereTargetsAreCompressed) {
     const SwitchedOn compression("RenderCompression");
     host::Adapter compressing(GetParam());
     host::Device on(compressing);
-    const uint32_t seed = std::random_device()();
+    const uint32_t seed = RandomSeed();
     SCOPED_TRACE(testing::Message() << "seed " << seed);
     std::mt19937 random(seed);
     const auto below = [&](uint32_t end) { return std::uniform_int_distribution<uint32_t>(0, end - 1)(random); };

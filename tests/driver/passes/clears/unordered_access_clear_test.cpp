@@ -1,4 +1,5 @@
 // Clears of unordered-access views against a model that keeps every texel.
+#include "tests/random_seed.h"
 #include "tests/driver/passes/clears/format_cases.h"
 #include "tests/resource_contents.h"
 
@@ -10,7 +11,7 @@ class AccessClears : public DeviceTest {
 protected:
     uint32_t Below(uint32_t end) { return std::uniform_int_distribution<uint32_t>(0, end - 1)(random_); }
 
-    const uint32_t seed_ = std::random_device()();
+    const uint32_t seed_ = RandomSeed();
     const testing::ScopedTrace trace_{__FILE__, __LINE__, testing::Message() << "seed " << seed_};
     std::mt19937 random_{seed_};
 };
