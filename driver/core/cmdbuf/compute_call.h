@@ -7,6 +7,7 @@
 
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/space.h"
+#include "driver/core/cmdbuf/state_place.h"
 
 namespace CORE {
 
@@ -20,11 +21,9 @@ void RecordForDispatch(Device& device, Arguments... arguments) {
 // Room for what a recorded call writes. False when there is none, which is reported already, or when making it lost
 // what the calls before have set: then all of them run again, and this one too.
 [[nodiscard]] inline bool BeginComputeCall(Device& device, const SpaceNeed& need) {
-    const CommandBuffer& commands = device.commands;
-    const uint64_t batch = commands.batchFence;
-    const uint32_t window = commands.surfaceHeap.base;
+    const StatePlace place = PlaceOfState(device);
     if (Failed(EnsureSpace(device, need))) return false;
-    if (commands.batchFence == batch && commands.surfaceHeap.base == window) return true;
+    if (PlaceOfState(device) == place) return true;
     device.recorder->RestartGroup();
     return false;
 }

@@ -3,6 +3,7 @@
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/space.h"
+#include "driver/core/cmdbuf/state_place.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/stages/program_choice.h"
@@ -60,8 +61,9 @@ HRESULT SendMissingState(Device& device) {
         ChoosePrograms(device);
         if (!IsStateMissing(device)) break;
         const StateGroup group = NextGroup(device);
+        const StatePlace place = PlaceOfState(device);
         device.live.Send(device, group);
-        if (device.marks.stateDirty & AllOf(group) && device.commands.batchFence == batch) return E_FAIL;
+        if (device.marks.stateDirty & AllOf(group) && PlaceOfState(device) == place) return E_FAIL;
     }
     return S_OK;
 }

@@ -371,7 +371,7 @@ void Application::SetOutput() {
 
 // Things that are bound change behind the bindings.
 void Application::Change() {
-    switch (UpTo(4)) {
+    switch (UpTo(5)) {
         case 0: {
             const auto buffer = OneOf(constants_);
             std::memcpy(device.Map(buffer, D3D10_DDI_MAP_WRITE_DISCARD).pData, Fractions(kConstantBytes / 4).data(),
@@ -381,6 +381,8 @@ void Application::Change() {
         case 1:
             return device.ClearRenderTargetView(OneOf(targetViews_), Fractions(4).data());
         case 2:
+            return device.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH, Fraction(), 0);
+        case 3:
             device.Flush(0, 0);
             return;
         default:
