@@ -76,8 +76,8 @@ HRESULT DrawBlt(Device& device, const BltSide& to, const BltSide& from, UINT fla
                                   leftBottom,
                                   leftTop};
     pass.SetRectangles({&rectangle, 1});
-    const HRESULT hr = pass.Draw(surfaces);
-    pass.End();
+    pass.Draw(surfaces);
+    const HRESULT hr = pass.Finish();
     if (Succeeded(hr)) NoteWritten(device, to.resource);
     return hr;
 }

@@ -93,13 +93,19 @@ void EndInternalPass(Device& device, Barrier closing, bool bit5Of7004) {
     device.marks.cbRangesDirty |= kAllGraphicsStages;
 }
 
-void InternalPass::End() {
-    if (stateBatch_ == 0 || Failed(EnsureSpace(device_, {.commands = kPassEndBytes}))) return;
+HRESULT InternalPass::Finish() {
+    if (stateBatch_ == 0) return result_;
+    if (const HRESULT hr = EnsureSpace(device_, {.commands = kPassEndBytes}); Failed(hr)) return hr;
     EndInternalPass(device_, description_.closing, restoresBit5Of7004_);
     if (stateBatch_ == device_.commands.batchFence) device_.lastPass = InForceHere();
+    return result_;
 }
 
-HRESULT InternalPass::Draw(std::span<PassSurface> surfaces, uint32_t instances) {
+void InternalPass::Draw(std::span<PassSurface> surfaces, uint32_t instances) {
+    if (Succeeded(result_)) result_ = TryDraw(surfaces, instances);
+}
+
+HRESULT InternalPass::TryDraw(std::span<PassSurface> surfaces, uint32_t instances) {
     assert(surfaces.size() <= kMostSurfaces);
     if (const HRESULT hr = BeginGraphicsCall(device_, Need(surfaces.size())); Failed(hr)) return hr;
     const uint64_t batch = device_.commands.batchFence;

@@ -5,9 +5,9 @@
 //     pass.SetRectangles(rectangles);
 //     for (uint32_t slice = 0; slice < slices; ++slice) {
 //         PassSurface surfaces[] = {target(slice), source(slice)};
-//         if (Failed(pass.Draw(surfaces))) break;
+//         pass.Draw(surfaces);
 //     }
-//     pass.End();
+//     return pass.Finish();
 //
 // The pass makes room, flushes when it must and then begins anew, and waits for what the batch did to its surfaces
 // before. The caller has prepared them for use.
@@ -113,12 +113,14 @@ public:
         depthStencilBatch_ = 0;
     }
 
-    // A failure is reported already. Whether it fails or not, the pass has to end.
-    HRESULT Draw(std::span<PassSurface> surfaces, uint32_t instances = 1);
+    // After a failure, which is reported already, nothing more is drawn.
+    void Draw(std::span<PassSurface> surfaces, uint32_t instances = 1);
 
-    void End();
+    // Every pass has to. Says whether all of it was drawn.
+    HRESULT Finish();
 
 private:
+    HRESULT TryDraw(std::span<PassSurface> surfaces, uint32_t instances);
     SpaceNeed Need(size_t surfaces) const;
     PassInForce InForceHere() const;
     void StartState();
@@ -142,6 +144,7 @@ private:
     uint64_t verticesBatch_ = 0;
     uint64_t depthStencilBatch_ = 0;
     bool restoresBit5Of7004_ = false;
+    HRESULT result_ = S_OK;
 };
 
 // --- passes without rectangles ---------------------------------------------------------------------------------------

@@ -22,9 +22,8 @@ protected:
         pass.SetRectangles({&rectangle, 1});
         if (depthStencil) pass.SetDepthStencil(*depthStencil);
         PassSurface surface{resource.surfaceState, &resource.main, &resource, true};
-        const HRESULT hr = pass.Draw({&surface, 1});
-        pass.End();
-        return hr;
+        pass.Draw({&surface, 1});
+        return pass.Finish();
     }
 
     // The commands of this kind in all batches since the last call, each from its header on.

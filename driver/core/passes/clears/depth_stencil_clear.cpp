@@ -46,13 +46,11 @@ HRESULT DrawClear(Device& device, DepthStencilView& view, const DepthStencilValu
                                .samples = desc.sampleCount,
                                .depth = value.depth});
     pass.SetRectangles(std::span(rectangles).first(areas.size()));
-    HRESULT hr = S_OK;
-    for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount && Succeeded(hr); ++slice) {
+    for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice) {
         pass.SetDepthStencil({.view = view, .slice = slice, .tests = WritesOf(value)});
-        hr = pass.Draw({});
+        pass.Draw({});
     }
-    pass.End();
-    return hr;
+    return pass.Finish();
 }
 
 // --- by blocks -------------------------------------------------------------------------------------------------------

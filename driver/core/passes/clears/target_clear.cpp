@@ -106,15 +106,14 @@ void ClearPart(Device& device, const RenderTargetView& view, Resource& resource,
                                .samples = desc.sampleCount,
                                .isPrimary = desc.isPrimary});
     std::array<PassRectangle, InternalPass::kMostRectangles> areas;
-    HRESULT hr = S_OK;
     while (const size_t count = TakeAreas(rectangles, extent, paint, areas)) {
         pass.SetRectangles(std::span(areas).first(count));
-        for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount && Succeeded(hr); ++slice) {
+        for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice) {
             PassSurface target = SliceOf(view, resource, slice, paint.surface, offset);
-            hr = pass.Draw({&target, 1});
+            pass.Draw({&target, 1});
         }
     }
-    pass.End();
+    pass.Finish();
 }
 
 void DrawClear(Device& device, const RenderTargetView& view, Resource& resource, const Color& color,

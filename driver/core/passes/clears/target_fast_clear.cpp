@@ -45,8 +45,8 @@ HRESULT ClearBlocks(Device& device, const RenderTargetView& view, Resource& reso
     PassSurface surface = SurfaceOfMip(resource, view.firstMip, resource.main);
     surface.state.Set<surface::kFirstSlice>(view.firstSlice);
     if (!resource.desc.IsVolume()) surface.state.Set<surface::kDepth>(resource.desc.arraySize - view.firstSlice);
-    const HRESULT hr = pass.Draw({&surface, 1}, view.sliceCount);
-    pass.End();
+    pass.Draw({&surface, 1}, view.sliceCount);
+    const HRESULT hr = pass.Finish();
     if (Succeeded(hr)) resource.aux.resolvePending = true;
     return hr;
 }

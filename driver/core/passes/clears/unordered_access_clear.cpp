@@ -37,17 +37,17 @@ public:
     }
 
     void Clear(uint32_t first, uint32_t end) {
-        for (uint32_t count; first < end && Succeeded(result_); first += count) {
+        for (uint32_t count; first < end; first += count) {
             count = std::min(end - first, kMostCopyTexels);
             uint64_t offset = view_.cachedResource->currentOffset + view_.offset + uint64_t{first} * format_.bytes;
             for (const CopyRectangle& rows : CopyRectanglesOf(count, format_.bytes)) {
-                if (rows.width > 0 && Succeeded(result_)) ClearRows(offset, rows.width, rows.height);
+                if (rows.width > 0) ClearRows(offset, rows.width, rows.height);
                 offset += uint64_t{rows.width} * rows.height * format_.bytes;
             }
         }
     }
 
-    void End() { pass_.End(); }
+    void Finish() { pass_.Finish(); }
 
 private:
     static constexpr uint32_t kMostTexels = 16384;  // side by side or below one another
@@ -59,7 +59,7 @@ private:
         PassSurface surface =
             SurfaceOfRows(device_, *view_.memory, offset, width * format_.bytes, width, height, format_, true);
         pass_.SetRectangles({&rows, 1});
-        result_ = pass_.Draw({&surface, 1});
+        pass_.Draw({&surface, 1});
     }
 
     Device& device_;
@@ -67,7 +67,6 @@ private:
     const Texel texel_;
     const TexelFormat format_;
     InternalPass pass_;
-    HRESULT result_ = S_OK;
 };
 
 void ClearBuffer(Device& device, View& view, const Texel& texel, std::span<const D3D10_DDI_RECT> rectangles) {
@@ -78,7 +77,7 @@ void ClearBuffer(Device& device, View& view, const Texel& texel, std::span<const
         const D3D10_DDI_RECT area = Intersect(rectangle, extent);
         if (!IsEmpty(area)) clear.Clear(area.left, area.right);
     }
-    clear.End();
+    clear.Finish();
 }
 
 // --- textures --------------------------------------------------------------------------------------------------------
@@ -104,19 +103,18 @@ void ClearTexture(Device& device, const View& view, const Texel& texel, std::spa
 
     InternalPass pass(device,
                       DescriptionFor(static_cast<uint32_t>(extent.right), static_cast<uint32_t>(extent.bottom)));
-    HRESULT hr = S_OK;
     for (const D3D10_DDI_RECT& rectangle : rectangles) {
         const D3D10_DDI_RECT area = Intersect(rectangle, extent);
         if (IsEmpty(area)) continue;
         const PassRectangle painted = Painted(static_cast<float>(area.left), static_cast<float>(area.top),
                                               static_cast<float>(area.right), static_cast<float>(area.bottom), texel);
         pass.SetRectangles({&painted, 1});
-        for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount && Succeeded(hr); ++slice) {
+        for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice) {
             PassSurface target = SliceOf(device, view, slice);
-            hr = pass.Draw({&target, 1});
+            pass.Draw({&target, 1});
         }
     }
-    pass.End();
+    pass.Finish();
 }
 
 }  // namespace

@@ -54,14 +54,11 @@ public:
         for (uint32_t left = bytes / texelBytes, texels; left > 0; left -= texels) {
             texels = std::min(left, kMostCopyTexels);
             for (const CopyRectangle& rows : CopyRectanglesOf(texels, texelBytes))
-                if (rows.width > 0 && Succeeded(result_)) DrawRows(rows.width, rows.height, RawTexelsOf(texelBytes));
+                if (rows.width > 0) DrawRows(rows.width, rows.height, RawTexelsOf(texelBytes));
         }
     }
 
-    HRESULT End() {
-        pass_.End();
-        return result_;
-    }
+    HRESULT Finish() { return pass_.Finish(); }
 
 private:
     void DrawRows(uint32_t width, uint32_t height, TexelFormat format) {
@@ -72,7 +69,7 @@ private:
             SurfaceOfRows(device_, from_.memory, from_.offset + done_, pitch, width, height, format, false),
         };
         pass_.SetRectangles({&rows, 1});
-        result_ = pass_.Draw(surfaces);
+        pass_.Draw(surfaces);
         done_ += uint64_t{pitch} * height;
     }
 
@@ -80,7 +77,6 @@ private:
     const BytePlace to_, from_;
     InternalPass pass_;
     uint64_t done_ = 0;
-    HRESULT result_ = S_OK;
 };
 
 // Texels of 16 bytes where source and destination are aligned alike, else as wide as they can be.
@@ -96,7 +92,7 @@ HRESULT DrawBytes(Device& device, const BytePlace& to, const BytePlace& from, ui
     copy.Copy(head, 1);
     copy.Copy(size - head - tail, texelBytes);
     copy.Copy(tail, 1);
-    return copy.End();
+    return copy.Finish();
 }
 
 }  // namespace

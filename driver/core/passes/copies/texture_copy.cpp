@@ -41,13 +41,11 @@ HRESULT Draw(Device& device, const CopySide& to, const PassRectangle& rectangle,
                                .samples = desc.sampleCount,
                                .isPrimary = desc.isPrimary});
     pass.SetRectangles({&rectangle, 1});
-    HRESULT hr = S_OK;
-    for (uint32_t slice = 0; slice < slices && Succeeded(hr); ++slice) {
+    for (uint32_t slice = 0; slice < slices; ++slice) {
         auto table = surfaces(slice);
-        hr = pass.Draw(table);
+        pass.Draw(table);
     }
-    pass.End();
-    return hr;
+    return pass.Finish();
 }
 
 PassSurface Written(Device& device, const CopySide& to, uint32_t slice, uint32_t plane, TexelFormat format) {

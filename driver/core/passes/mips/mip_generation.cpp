@@ -42,17 +42,15 @@ HRESULT WriteMip(Device& device, const Reduction& reduction) {
                                .height = areaOf(mip).height,
                                .sampler = &kLinear});
     pass.SetRectangles({&rectangle, 1});
-    HRESULT hr = S_OK;
-    for (uint32_t z = 0; z < size(depth, mip) && Succeeded(hr); ++z) {
+    for (uint32_t z = 0; z < size(depth, mip); ++z) {
         PassSurface surfaces[] = {
             reduction.SurfaceAt(device, mip, z, true),
             reduction.SurfaceAt(device, mip - 1, halvesDepth ? 2 * z : z, false),
             halvesDepth ? reduction.SurfaceAt(device, mip - 1, 2 * z + 1, false) : PassSurface{},
         };
-        hr = pass.Draw(surfaces);
+        pass.Draw(surfaces);
     }
-    pass.End();
-    return hr;
+    return pass.Finish();
 }
 
 }  // namespace

@@ -80,9 +80,9 @@ HRESULT ResolveControlSurface(Device& device, Resource& resource) {
         pass.SetRectangles({&blocks, 1});
         for (GpuAllocation& memory : resource.Allocations()) {
             PassSurface surface = SurfaceOfMip(resource, mip, memory);
-            if (hr = pass.Draw({&surface, 1}, SlicesOfMip(resource, mip)); Failed(hr)) break;
+            pass.Draw({&surface, 1}, SlicesOfMip(resource, mip));
         }
-        pass.End();
+        hr = pass.Finish();
     }
     if (Succeeded(hr)) NoteResolved(resource);
     return hr;
@@ -97,16 +97,15 @@ HRESULT ResetControlSurface(Device& device, Resource& resource) {
     const uint64_t size = record.own ? record.own.surfaceSize : layout.auxiliarySize;
 
     InternalPass pass(device, {.kernel = kClearTargetKernel, .width = kMostTexels, .height = kMostTexels});
-    HRESULT hr = S_OK;
     for (const CopyRectangle& part : CopyRectanglesOf(static_cast<uint32_t>(size / kTexelBytes), kTexelBytes)) {
-        if (part.width == 0 || Failed(hr)) continue;
+        if (part.width == 0) continue;
         const PassRectangle zeros = RectangleOfTexels({0, 0, part.width, part.height}, {});
         PassSurface surface = SurfaceOfRows(device, resource.AuxAllocation(), begin + part.offset, part.pitch,
                                             part.width, part.height, RawTexelsOf(kTexelBytes), true);
         pass.SetRectangles({&zeros, 1});
-        hr = pass.Draw({&surface, 1});
+        pass.Draw({&surface, 1});
     }
-    pass.End();
+    const HRESULT hr = pass.Finish();
     if (Succeeded(hr)) NoteResolved(resource);
     return hr;
 }

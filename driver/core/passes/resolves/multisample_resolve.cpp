@@ -56,9 +56,8 @@ void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resour
                                .isPrimary = to.desc.isPrimary});
     const PassRectangle all = RectangleOfTexels({0, 0, width, height}, {0, 0, width, height});
     pass.SetRectangles({&all, 1});
-    const HRESULT hr = pass.Draw(surfaces);
-    pass.End();
-    if (Succeeded(hr)) NoteWritten(device, to);
+    pass.Draw(surfaces);
+    if (Succeeded(pass.Finish())) NoteWritten(device, to);
 }
 
 void DDI_CALL ResourceResolveSubresource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, UINT dstSub,
