@@ -1,5 +1,6 @@
 // The calls whose cost is counted (../count). To count another one, add a Measure.
 #include "bench/counting/measure.h"
+#include "bench/drawn_scene.h"
 #include "host/runtime/swap_chain.h"
 
 #include <thread>
@@ -85,6 +86,17 @@ void MeasureBuffers(Application& app) {
         [&] { device.Update(constants, contents.data()); });
 }
 
+void MeasureDraws(Application& app) {
+    DrawnScene scene(app.device);
+    const auto endBatch = [&](int i) { app.EndBatch(i); };
+    Measure("Draw, nothing changed", endBatch, [&] { scene.Draw(); });
+    Measure("Draw, other constants and texture", endBatch, [&] { scene.DrawOther(); });
+
+    // Those that wait run with the last one, which the average shows.
+    app.device.CsSetShader(app.device.Create(ShaderFromText(kShaderOfStage[static_cast<size_t>(Stage::Compute)])));
+    Measure("Dispatch, nothing changed", endBatch, [&] { app.device.Dispatch(1, 1, 1); });
+}
+
 // Each creation is followed by the destruction, so that one of them is counted.
 template <class Description>
 void MeasureObject(Application& app, const char* creation, const char* destruction, const Description& description) {
@@ -103,6 +115,7 @@ void MeasureAll() {
     MeasureFlushes(app);
     MeasureClears(app);
     MeasureBuffers(app);
+    MeasureDraws(app);
     const host::Texture texture{.width = 16, .height = 16, .bind = D3D10_DDI_BIND_SHADER_RESOURCE};
     MeasureObject(app, "Create a 16x16 texture", "Destroy a 16x16 texture", texture);
     MeasureObject(app, "Create a view", "Destroy a view", host::ShaderResourceView{app.device.Create(texture)});

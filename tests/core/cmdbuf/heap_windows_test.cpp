@@ -2,8 +2,8 @@
 // there is room for whatever comes next.
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/commands/mi.h"
-#include "tests/random_seed.h"
 #include "tests/core/core_test.h"
+#include "tests/random_seed.h"
 
 #include <random>
 

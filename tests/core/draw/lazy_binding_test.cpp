@@ -1,10 +1,10 @@
 // State reaches the GPU when a draw needs it, as far as it has changed. Whatever an application sets and draws, and in
 // whatever order, the pictures are those of a device that gets everything again for every draw.
 #include "driver/core/cmdbuf/space.h"
-#include "tests/random_seed.h"
 #include "tests/colors.h"
 #include "tests/core/core_test.h"
 #include "tests/drawing.h"
+#include "tests/random_seed.h"
 
 #include <random>
 

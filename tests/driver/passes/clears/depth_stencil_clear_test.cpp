@@ -1,6 +1,6 @@
 // Clears of depth and stencil against a model that keeps every texel.
-#include "tests/random_seed.h"
 #include "tests/colors.h"
+#include "tests/random_seed.h"
 #include "tests/resource_contents.h"
 
 #include <cmath>

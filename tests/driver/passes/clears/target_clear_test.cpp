@@ -1,9 +1,9 @@
 // Clears of render targets, judged by the pixels that the GPU left.
 #include "host/runtime/swap_chain.h"
-#include "tests/random_seed.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/driver/passes/clears/format_cases.h"
+#include "tests/random_seed.h"
 #include "tests/resource_contents.h"
 
 #include <algorithm>
@@ -161,6 +161,20 @@ TEST_P(TargetClears, WaitUntilTheirResourceIsUsed) {
     const auto texels = device.Contents(target);
     EXPECT_EQ(std::ranges::count(texels, kGreenTexel), 32);
     EXPECT_EQ(std::ranges::count(texels, kRedTexel), 32);
+}
+
+// Discarding a part is no reason to drop a clear of the whole.
+TEST_P(TargetClears, AreDroppedWithTheContents) {
+    const auto target = device.Create(host::Texture{.width = 2, .height = 1, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+    const auto view = device.Create(host::RenderTargetView{target});
+    const D3D10_DDI_RECT part{0, 0, 1, 1};
+    for (const UINT parts : {0, 1}) {
+        device.ClearRenderTargetView(view, kRed.data());
+        device.Discard(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, &part, parts);
+        device.Map(target, D3D10_DDI_MAP_READ);
+        device.Unmap(target);
+        EXPECT_THAT(device.Contents(target), testing::Each(parts ? kRedTexel : 0u));
+    }
 }
 
 // Whatever the kernel driver says of the adapter, a pass is complete.

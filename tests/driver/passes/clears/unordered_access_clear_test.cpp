@@ -1,6 +1,6 @@
 // Clears of unordered-access views against a model that keeps every texel.
-#include "tests/random_seed.h"
 #include "tests/driver/passes/clears/format_cases.h"
+#include "tests/random_seed.h"
 #include "tests/resource_contents.h"
 
 #include <random>
