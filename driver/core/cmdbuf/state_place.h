@@ -1,5 +1,5 @@
-// Where the GPU finds the state that was sent: in a batch, and in windows of its heaps. Once that is another place, what
-// was sent before is lost.
+// Where the GPU finds the state that was sent: in a batch, and in windows of its heaps. Once that is another place,
+// what was sent before is lost.
 #pragma once
 
 #include "driver/core/device/device.h"

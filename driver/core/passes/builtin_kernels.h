@@ -1,4 +1,4 @@
-// The pixel kernels of internal passes: binaries of the driver's own. Each family has a file with its set.
+// The pixel kernels of internal passes: binaries of the driver's own. Both families have the same set.
 #pragma once
 
 #include "driver/core/passes/pass_in_force.h"

@@ -1,4 +1,3 @@
-#if CORE_FAMILY == 9
 #include "driver/core/passes/builtin_kernels.h"
 
 namespace CORE {
@@ -23,4 +22,3 @@ const std::array<BuiltinKernel, 8> kResolveKernels = {
 };
 
 }  // namespace CORE
-#endif
