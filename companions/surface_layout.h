@@ -67,9 +67,9 @@ enum class MemoryUsage : uint32_t {
 enum class LayoutFormat : uint32_t {
     Stencil = 106,
     Bytes = 325,
-    Control32 = 328,  // control surfaces by the element size of their main surface
-    Control64 = 330,
-    Control128 = 332,
+    Auxiliary32 = 328,  // auxiliary surfaces by the element size of their main surface
+    Auxiliary64 = 330,
+    Auxiliary128 = 332,
     FirstDxgi = 512,  // and up: the runtime's formats, then the driver's private ones
 };
 constexpr LayoutFormat LayoutFormatOf(uint32_t dxgiFormat) {
@@ -88,7 +88,7 @@ constexpr uint32_t DxgiFormatOf(LayoutFormat format) {
 enum class LayoutFlag : uint8_t {
     // F0
     Capture = 0,
-    Compressible = 1,  // has a control surface, or is one
+    Compressible = 1,  // has an auxiliary surface, or is one
     ConstantBuffer = 5,
     DepthStencil = 6,
     Primary = 7,
@@ -124,7 +124,7 @@ enum class LayoutFlag : uint8_t {
     TileY = 103,
     Compressed = 113,
     DriverBuffer = 115,     // only the driver uses it
-    AuxiliaryInside = 118,  // the control surface follows the main surface in the same allocation
+    AuxiliaryInside = 118,  // the auxiliary surface follows the main surface in the same allocation
     NotKeptMapped = 122,
 };
 
@@ -218,7 +218,7 @@ struct SurfaceLayout {
     uint32_t auxiliarySliceRows = 0;
     uint32_t reserved236 = 0;
     uint64_t mainSize = 0;
-    uint64_t auxiliaryOffset = 0;  // of a control surface in the same allocation; 0 without one
+    uint64_t auxiliaryOffset = 0;  // of an auxiliary surface in the same allocation; 0 without one
     uint64_t auxiliarySize = 0;
     std::array<uint32_t, 482> reserved264{};
 

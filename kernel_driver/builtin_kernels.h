@@ -16,15 +16,15 @@ enum class KernelNumber : uint32_t {
     ReduceSlices,              // the mean of that and the same from surface 2
 
     // To surface 0 the mean of all samples in surface 1. By log2 of their number; then those for surfaces that are read
-    // with their control surface.
+    // with their auxiliary surface.
     Resolve2 = 0x4B000020,
     Resolve4,
     Resolve8,
     Resolve16,
-    ResolveControlled2,
-    ResolveControlled4,
-    ResolveControlled8,
-    ResolveControlled16,
+    ResolveCompressed2,
+    ResolveCompressed4,
+    ResolveCompressed8,
+    ResolveCompressed16,
 
     IndirectDraw = 0x4B000101,  // writes one primitive for each set of indirect arguments
 };

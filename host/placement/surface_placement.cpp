@@ -12,7 +12,7 @@ uint32_t MipElements(uint32_t elements, uint32_t block, uint32_t mip) {
 
 }  // namespace
 
-SurfaceShape ControlShape(uint32_t width, uint32_t height, uint32_t rowPitch, uint32_t sliceRows) {
+SurfaceShape AuxiliaryShape(uint32_t width, uint32_t height, uint32_t rowPitch, uint32_t sliceRows) {
     return {
         .tileMode = TileMode::TileY,
         .blockWidth = kControlBlockWidth,

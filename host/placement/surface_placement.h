@@ -43,7 +43,7 @@ struct SurfaceShape {
 
 // The shape of the control or hierarchical-depth surface that belongs to a surface of this many texels: it holds a byte
 // for each block of 8 x 4 texels, and all samples share it.
-SurfaceShape ControlShape(uint32_t width, uint32_t height, uint32_t rowPitch, uint32_t sliceRows);
+SurfaceShape AuxiliaryShape(uint32_t width, uint32_t height, uint32_t rowPitch, uint32_t sliceRows);
 
 // Elements of a mip.
 uint32_t MipWidth(const SurfaceShape& shape, uint32_t mip);

@@ -15,10 +15,10 @@ const std::array<BuiltinKernel, 8> kResolveKernels = {
     KernelOf<KernelNumber::Resolve4, 448, 512, 1024>(),
     KernelOf<KernelNumber::Resolve8, 768, 896, 1792>(),
     KernelOf<KernelNumber::Resolve16, 1344, 1600, 3200>(),
-    KernelOf<KernelNumber::ResolveControlled2, 512, 576, 1152>(),
-    KernelOf<KernelNumber::ResolveControlled4, 832, 960, 1920>(),
-    KernelOf<KernelNumber::ResolveControlled8, 1472, 1728, 3456>(),
-    KernelOf<KernelNumber::ResolveControlled16, 2752, 3264, 6528>(),
+    KernelOf<KernelNumber::ResolveCompressed2, 512, 576, 1152>(),
+    KernelOf<KernelNumber::ResolveCompressed4, 832, 960, 1920>(),
+    KernelOf<KernelNumber::ResolveCompressed8, 1472, 1728, 3456>(),
+    KernelOf<KernelNumber::ResolveCompressed16, 2752, 3264, 6528>(),
 };
 
 }  // namespace CORE

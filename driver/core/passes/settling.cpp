@@ -1,7 +1,7 @@
 #include "driver/core/passes/settling.h"
 
 #include "driver/core/passes/clears/hierarchical_depth.h"
-#include "driver/core/passes/resolves/control_surface.h"
+#include "driver/core/passes/resolves/auxiliary.h"
 #include "driver/core/resources/pending_work.h"
 
 namespace CORE {
@@ -15,7 +15,7 @@ bool IsBehind(const Resource& resource) {
 
 HRESULT SettleMemory(Device& device, Resource& resource) {
     if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
-    if (IsBehind(resource)) return ResolveControlSurface(device, resource);
+    if (IsBehind(resource)) return ResolveAuxiliary(device, resource);
     return resource.depth ? ResolveHierarchicalDepth(device, resource) : S_OK;
 }
 
@@ -23,7 +23,7 @@ HRESULT ForgetContents(Device& device, Resource& resource) {
     if (device.predicationEnabled) return SettleMemory(device, resource);
     if (resource.pendingClear && resource.pendingClear->IsWaiting()) resource.pendingClear->clear = {};
     if (IsBehind(resource)) {
-        if (const HRESULT hr = ResetControlSurface(device, resource); Failed(hr)) return hr;
+        if (const HRESULT hr = ResetAuxiliary(device, resource); Failed(hr)) return hr;
     }
     return SettleMemory(device, resource);
 }
@@ -39,8 +39,7 @@ HRESULT SettleForView(Device& device, Resource& resource, const View& view) {
     if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
     const bool knowsBlocks = view.surfaceState.Get<surface::kAuxiliaryMode>() != 0 &&
                              view.surfaceState.Format() == resource.surfaceState.Format();
-    if (!resource.depth)
-        return knowsBlocks || !resource.aux.resolvePending ? S_OK : ResolveControlSurface(device, resource);
+    if (!resource.depth) return knowsBlocks || !resource.aux.resolvePending ? S_OK : ResolveAuxiliary(device, resource);
     if (view.memory == &resource.depth->stencil) return S_OK;
     if (!knowsBlocks) return ResolveHierarchicalDepth(device, resource);
     UpdateHierarchicalDepth(device, resource);

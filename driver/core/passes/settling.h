@@ -1,5 +1,5 @@
 // A resource's own memory may be behind: blocks of it are compressed or only marked as cleared. Whoever reads or writes
-// that memory without knowing of its control surface or its hierarchical depth settles it first: the CPU, copies that
+// that memory without knowing of its auxiliary surface or its hierarchical depth settles it first: the CPU, copies that
 // move bytes, other devices, the display.
 #pragma once
 

@@ -26,7 +26,7 @@ constexpr bool InRange(uint64_t value, uint64_t maximum) {
 }
 
 // Surfaces that hold control data of another surface, whose size the request gives.
-bool IsControlSurface(const LayoutRequest& request) {
+bool IsAuxiliary(const LayoutRequest& request) {
     if (request.type == LayoutType::Buffer) return false;
     return request.flags.Has(LayoutFlag::HierarchicalDepth) || request.usage == MemoryUsage::Auxiliary ||
            request.usage == MemoryUsage::TiledAuxiliary;
@@ -54,7 +54,7 @@ bool HasPossibleElements(const LayoutRequest& request) {
     if (!InRange(request.blockWidth, kMaxBlock) || !InRange(request.blockHeight, kMaxBlock)) return false;
     if (request.planeCount == 1) return true;
     return request.planeCount == 2 && request.type == LayoutType::Texture2D && request.maxLod == 0 &&
-           request.sampleCount == 1 && !IsControlSurface(request);
+           request.sampleCount == 1 && !IsAuxiliary(request);
 }
 
 bool IsPossibleTexture(const LayoutRequest& request) {
@@ -90,9 +90,9 @@ uint64_t SizeOf(const SurfaceShape& shape, uint32_t slices) {
     return RoundUp(rows, TileShapeOf(shape.tileMode).Rows()) * shape.rowPitch;
 }
 
-void PlaceControlSurfaceBehind(SurfaceLayout& layout) {
+void PlaceAuxiliaryBehind(SurfaceLayout& layout) {
     const LayoutRequest& request = layout.request;
-    SurfaceShape shape = ControlShape(static_cast<uint32_t>(request.width), request.height, 0, 0);
+    SurfaceShape shape = AuxiliaryShape(static_cast<uint32_t>(request.width), request.height, 0, 0);
     shape.rowPitch = layout.auxiliaryPitch = PitchFor(shape);
     shape.sliceRows = layout.auxiliarySliceRows = static_cast<uint32_t>(RowsOfMips(shape, request.maxLod + 1));
     layout.auxiliaryOffset = RoundUp(layout.mainSize, kPage);
@@ -121,7 +121,7 @@ bool LayOutBuffer(SurfaceLayout& layout) {
 bool LayOutTexture(SurfaceLayout& layout) {
     const LayoutRequest& request = layout.request;
     if (!IsPossibleTexture(request)) return false;
-    layout.tileMode = IsControlSurface(request) ? TileMode::TileY : ChooseTileMode(request);
+    layout.tileMode = IsAuxiliary(request) ? TileMode::TileY : ChooseTileMode(request);
 
     const uint32_t lastPlane = request.planeCount - 1;
     const SurfaceShape shape = ShapeOf(layout);
@@ -132,7 +132,7 @@ bool LayOutTexture(SurfaceLayout& layout) {
     if (layout.rowPitch > kMaxPitch || layout.sliceRows > kMaxSliceRows) return false;
 
     layout.mainSize = SizeOf(ShapeOf(layout), SliceCount(request, 0));
-    if (request.flags.Has(LayoutFlag::AuxiliaryInside)) PlaceControlSurfaceBehind(layout);
+    if (request.flags.Has(LayoutFlag::AuxiliaryInside)) PlaceAuxiliaryBehind(layout);
     return true;
 }
 
@@ -152,7 +152,7 @@ uint32_t SliceCount(const LayoutRequest& request, uint32_t mip) {
 SurfaceShape ShapeOf(const SurfaceLayout& layout, uint32_t plane) {
     const LayoutRequest& request = layout.request;
     const uint32_t width = static_cast<uint32_t>(request.width);
-    if (IsControlSurface(request)) return ControlShape(width, request.height, layout.rowPitch, layout.sliceRows);
+    if (IsAuxiliary(request)) return AuxiliaryShape(width, request.height, layout.rowPitch, layout.sliceRows);
     const uint32_t shrink = plane + 1;  // the second plane has half the size, and both colour differences in an element
     return {
         .tileMode = layout.tileMode,

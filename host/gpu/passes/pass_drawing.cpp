@@ -71,7 +71,7 @@ PixelRectangle ClipArea(const GpuContext& gpu) {
     return area.Cut(InclusiveRectangle(rectangle[1], rectangle[2]));
 }
 
-// --- control surfaces ------------------------------------------------------------------------------------------------
+// --- auxiliary surfaces ----------------------------------------------------------------------------------------------
 
 struct Unit {
     int32_t width, height;
@@ -113,7 +113,7 @@ BlockWork BlockWorkOf(const GpuContext& gpu) {
 
 void WorkOnBlocks(const PassRectangle& pass, BlockWork work) {
     const Surface& target = pass.surfaces.At(0);
-    if (!target.control.address) throw Refusal{"a fast clear or a resolve needs a target with a control surface"};
+    if (!target.auxiliary.address) throw Refusal{"a fast clear or a resolve needs a target with an auxiliary surface"};
     SurfaceImage& image = pass.surfaces.Target(0, pass.slice);
     const auto [width, height] = BlockUnit(target.shape);
     const PixelRectangle& area = pass.area;

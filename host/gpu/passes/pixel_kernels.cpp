@@ -94,10 +94,10 @@ constexpr PixelKernel kKernels[] = {
     {KernelNumber::Resolve4, EachPixel<Resolve<4>>},
     {KernelNumber::Resolve8, EachPixel<Resolve<8>>},
     {KernelNumber::Resolve16, EachPixel<Resolve<16>>},
-    {KernelNumber::ResolveControlled2, EachPixel<Resolve<2>>},
-    {KernelNumber::ResolveControlled4, EachPixel<Resolve<4>>},
-    {KernelNumber::ResolveControlled8, EachPixel<Resolve<8>>},
-    {KernelNumber::ResolveControlled16, EachPixel<Resolve<16>>},
+    {KernelNumber::ResolveCompressed2, EachPixel<Resolve<2>>},
+    {KernelNumber::ResolveCompressed4, EachPixel<Resolve<4>>},
+    {KernelNumber::ResolveCompressed8, EachPixel<Resolve<8>>},
+    {KernelNumber::ResolveCompressed16, EachPixel<Resolve<16>>},
 };
 
 }  // namespace

@@ -48,8 +48,8 @@ Surface SurfaceBeside(CommandDwords depthBuffer, uint32_t format, uint32_t sampl
 // Cleared blocks stand for the depth of 3DSTATE_CLEAR_PARAMS.
 void AddHierarchy(const GpuContext& gpu, Surface& depth) {
     const CommandDwords hierarchy = gpu.Remembered(code::kHierDepthBuffer);
-    depth.control = {AddressIn(hierarchy, 2), PitchIn(hierarchy[1]), SliceRowsIn(hierarchy[4])};
-    if (!depth.control.address) throw Refusal{"depth is hierarchical, but 3DSTATE_HIER_DEPTH_BUFFER sets no surface"};
+    depth.auxiliary = {AddressIn(hierarchy, 2), PitchIn(hierarchy[1]), SliceRowsIn(hierarchy[4])};
+    if (!depth.auxiliary.address) throw Refusal{"depth is hierarchical, but 3DSTATE_HIER_DEPTH_BUFFER sets no surface"};
     depth.clearColor[0] = gpu.RememberedOrZero(code::kClearParams)[1];
 }
 

@@ -12,18 +12,18 @@ uint64_t BufferElements(const SurfaceState& state) {
     return (Bits(state[2], 6, 0) | Bits(state[2], 29, 16) << 7 | Bits(state[3], 31, 21) << 21) + uint64_t{1};
 }
 
-// Hierarchical depth is a control surface too.
+// Hierarchical depth is an auxiliary surface too.
 void ReadControl(const GpuContext& gpu, const SurfaceState& state, Surface& surface) {
     constexpr uint32_t kColorCompression = 5, kPitchUnit = 128;
     const uint32_t mode = Bits(state[6], 2, 0);
     if (mode == 0) return;
-    surface.control = {
+    surface.auxiliary = {
         .address = AddressIn(state, 10, 12),
         .rowPitch = (Bits(state[6], gpu.family == Family::Kin9 ? 11 : 12, 3) + 1) * kPitchUnit,
         .sliceRows = Bits(state[6], 30, 16) * 4,
         .compresses = mode == kColorCompression,
     };
-    gpu.At(surface.control.address, 1);
+    gpu.At(surface.auxiliary.address, 1);
     const bool isColorInMemory = gpu.family == Family::Kin11 && Bits(state[10], 10, 10);
     if (isColorInMemory)
         surface.clearColor = gpu.Load<Color>(AddressIn(state, 12, 6));

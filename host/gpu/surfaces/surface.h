@@ -31,13 +31,13 @@ struct Surface {
     uint32_t channelSources = 0;  // where red, green, blue and alpha of a sampled texel come from, 3 bits each
 
     // What hides some of it from whoever doesn't read that too (surface_image.h). Without an address there is none.
-    struct Control {
+    struct Auxiliary {
         uint64_t address = 0;
         uint32_t rowPitch = 0;
         uint32_t sliceRows = 0;
         bool compresses = false;  // what is written
     };
-    Control control;
+    Auxiliary auxiliary;
     Color clearColor{};  // what cleared blocks stand for
 
     PixelRectangle Extent() const {

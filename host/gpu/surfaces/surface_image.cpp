@@ -41,33 +41,33 @@ SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip
     else if (use == Use::Sampled || use == Use::Copied)
         CheckReadable(gpu, bytes, use == Use::Copied);
 
-    if (!surface.control.address) return;
-    const SurfaceShape control =
-        ControlShape(shape.width, shape.height, surface.control.rowPitch, surface.control.sliceRows);
-    control_ = Place(control, mip, slice);
-    controlMemory_ = gpu.At(surface.control.address, EndOf(control, mip, slice)).data();
+    if (!surface.auxiliary.address) return;
+    const SurfaceShape auxiliary =
+        AuxiliaryShape(shape.width, shape.height, surface.auxiliary.rowPitch, surface.auxiliary.sliceRows);
+    auxiliary_ = Place(auxiliary, mip, slice);
+    auxiliaryMemory_ = gpu.At(surface.auxiliary.address, EndOf(auxiliary, mip, slice)).data();
     clearTexel_ = EncodeTexel(*surface.format, surface.clearColor);
 }
 
 // --- texels --------------------------------------------------------------------------------------------------------
 
 Texel SurfaceImage::Read(uint32_t x, uint32_t y, uint32_t sample) const {
-    if (!control_ && surface_.shape.elementBytes == sizeof(uint32_t)) {  // most of them: no run cuts these
+    if (!auxiliary_ && surface_.shape.elementBytes == sizeof(uint32_t)) {  // most of them: no run cuts these
         uint32_t texel;
         std::memcpy(&texel, memory_ + RowOf(y, sample).At(x * sizeof texel), sizeof texel);
         return {texel};
     }
-    return ReadAs(control_ ? static_cast<BlockState>(*StateOf(x, y)) : BlockState::Plain, x, y, sample);
+    return ReadAs(auxiliary_ ? static_cast<BlockState>(*StateOf(x, y)) : BlockState::Plain, x, y, sample);
 }
 
 void SurfaceImage::Write(uint32_t x, uint32_t y, uint32_t sample, const Texel& texel) {
-    const BlockState written = surface_.control.compresses ? BlockState::Compressed : BlockState::Plain;
-    if (control_) Turn(x, y, written);
+    const BlockState written = surface_.auxiliary.compresses ? BlockState::Compressed : BlockState::Plain;
+    if (auxiliary_) Turn(x, y, written);
     WriteAs(written, x, y, sample, texel);
 }
 
 void SurfaceImage::Fill(const PixelRectangle& area, const Texel& texel) {
-    const BlockState written = surface_.control.compresses ? BlockState::Compressed : BlockState::Plain;
+    const BlockState written = surface_.auxiliary.compresses ? BlockState::Compressed : BlockState::Plain;
     ForEachBlock(area, [&](const PixelRectangle& part) { Turn(part.left, part.top, written); });
 
     const uint32_t texelBytes = surface_.shape.elementBytes;
@@ -113,7 +113,7 @@ void SurfaceImage::WriteAs(BlockState state, uint32_t x, uint32_t y, uint32_t sa
 // --- blocks --------------------------------------------------------------------------------------------------------
 
 std::byte* SurfaceImage::StateOf(uint32_t x, uint32_t y) const {
-    return controlMemory_ + control_->Row(y / kBlockHeight).At(x / kBlockWidth);
+    return auxiliaryMemory_ + auxiliary_->Row(y / kBlockHeight).At(x / kBlockWidth);
 }
 
 // Writes the texels of a block anew when it has another state. It stands for the same ones afterwards.
@@ -134,14 +134,14 @@ void SurfaceImage::Turn(uint32_t x, uint32_t y, BlockState wanted) {
 // Calls visit(part) for what the area has of each block.
 template <class Visit>
 void SurfaceImage::ForEachBlock(const PixelRectangle& area, Visit visit) {
-    if (!control_) return;
+    if (!auxiliary_) return;
     for (int32_t top = area.top / kBlockHeight * kBlockHeight; top < area.bottom; top += kBlockHeight)
         for (int32_t left = area.left / kBlockWidth * kBlockWidth; left < area.right; left += kBlockWidth)
             visit(area.Cut({left, top, left + kBlockWidth, top + kBlockHeight}));
 }
 
 void SurfaceImage::Clear(const PixelRectangle& area) {
-    if (!control_) throw Refusal{"a fast clear needs a control surface"};
+    if (!auxiliary_) throw Refusal{"a fast clear needs an auxiliary surface"};
     ForEachBlock(area, [&](const PixelRectangle& part) {
         const bool isWhole = part.left % kBlockWidth == 0 && part.top % kBlockHeight == 0 &&
                              (part.right % kBlockWidth == 0 || part.right == extent_.right) &&

@@ -1,8 +1,9 @@
-// The texels of a surface as the GPU sees them, whatever its control surface says of their blocks.
+// The texels of a surface as the GPU sees them, whatever its auxiliary surface says of their blocks.
 //
-// A control surface has a byte for each block of 8 x 4 texels. It hides what nobody may rely on: memory below a cleared
-// block keeps its old contents, and that of a compressed one is scrambled. Whoever reads the memory without the control
-// surface, as the CPU does, sees what a missing resolve leaves behind. Hierarchical depth is the same for depth.
+// An auxiliary surface has a byte for each block of 8 x 4 texels. It hides what nobody may rely on: memory below a
+// cleared block keeps its old contents, and that of a compressed one is scrambled. Whoever reads the memory without the
+// auxiliary surface, as the CPU does, sees what a missing resolve leaves behind. Hierarchical depth is the same for
+// depth.
 #pragma once
 
 #include "host/gpu/surfaces/surface.h"
@@ -61,8 +62,8 @@ private:
     PlacedMip placed_;
     PixelRectangle extent_;
     std::byte* memory_;
-    std::optional<PlacedMip> control_;
-    std::byte* controlMemory_ = nullptr;
+    std::optional<PlacedMip> auxiliary_;
+    std::byte* auxiliaryMemory_ = nullptr;
     Texel clearTexel_{};
 };
 

@@ -91,8 +91,8 @@ struct AuxiliarySwitches {
 class CompressedResources : AuxiliarySwitches, public SharedResources {};
 ON_BOTH_FAMILIES(CompressedResources);
 
-// The control surface lies behind the texels, where the other device finds it.
-TEST_P(CompressedResources, AreSharedWithTheirControlSurface) {
+// The auxiliary surface lies behind the texels, where the other device finds it.
+TEST_P(CompressedResources, AreSharedWithTheirAuxiliary) {
     const Texture target{.width = 64, .height = 64, .bind = kTarget | kShown, .misc = D3D10_DDI_RESOURCE_MISC_SHARED};
     const std::vector<uint32_t> texels(64 * 64, 0x12345678);
     const D3D10_DDIARG_SUBRESOURCE_UP contents{texels.data(), 64 * 4};

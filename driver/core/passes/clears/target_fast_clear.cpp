@@ -1,6 +1,6 @@
 #include "driver/core/passes/clears/target_fast_clear.h"
 
-#include "driver/core/passes/resolves/control_surface.h"
+#include "driver/core/passes/resolves/auxiliary.h"
 
 namespace CORE {
 namespace {
@@ -17,7 +17,7 @@ HRESULT ChangeClearValue(Device& device, const RenderTargetView& view, Resource&
     ClearValue& current = resource.auxRecord->clearValue;
     if (current == value) return S_OK;
     if (!view.coversResource && resource.aux.resolvePending)
-        if (const HRESULT hr = ResolveControlSurface(device, resource); Failed(hr)) return hr;
+        if (const HRESULT hr = ResolveAuxiliary(device, resource); Failed(hr)) return hr;
     current = value;
     device.marks.stateDirty |= resource.boundMask;
     return S_OK;

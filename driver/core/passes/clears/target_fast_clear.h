@@ -1,4 +1,4 @@
-// Clears of render targets that write no texel: the control surface only learns that all blocks are cleared.
+// Clears of render targets that write no texel: the auxiliary surface only learns that all blocks are cleared.
 #pragma once
 
 #include "driver/core/passes/clears/clear_value.h"

@@ -12,9 +12,9 @@ namespace CORE {
 namespace {
 
 constexpr PassCommands kPlain{{.wm = {.barycentrics = kPerspectivePixel}}};
-constexpr PassCommands kControlled{{.wm = {.barycentrics = kPerspectivePixel}, .pixel = {.singleProgramFlow = false}}};
+constexpr PassCommands kCompressed{{.wm = {.barycentrics = kPerspectivePixel}, .pixel = {.singleProgramFlow = false}}};
 
-// With its control surface, so that what is only cleared need not be written first.
+// With its auxiliary surface, so that what is only cleared need not be written first.
 PassSurface SamplesOf(const Device& device, Resource& resource, uint32_t subresource, SurfaceFormat format) {
     PassSurface surface{resource.surfaceState, &resource.AllocationOf(subresource), &resource};
     SetSurfaceFormat(device, surface.state, format);
@@ -46,11 +46,11 @@ void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resour
         SamplesOf(device, from, fromSubresource, texels.format),
     };
     const uint32_t width = surfaces[0].state.Get<surface::kWidth>(), height = surfaces[0].state.Get<surface::kHeight>();
-    const bool isControlled = from.auxRecord != nullptr;
-    const auto kernel = static_cast<size_t>(std::bit_width(from.desc.sampleCount) - 2) + (isControlled ? 4 : 0);
+    const bool isCompressed = from.auxRecord != nullptr;
+    const auto kernel = static_cast<size_t>(std::bit_width(from.desc.sampleCount) - 2) + (isCompressed ? 4 : 0);
     InternalPass pass(device, {.kernel = kResolveKernels[kernel],
                                .lanes = Simd::k32,
-                               .commands = isControlled ? kControlled : kPlain,
+                               .commands = isCompressed ? kCompressed : kPlain,
                                .width = width,
                                .height = height,
                                .isPrimary = to.desc.isPrimary});

@@ -163,13 +163,13 @@ LayoutRequest AuxiliarySurface(const ResourceDesc& desc) {
     LayoutRequest request = RequestBeside(desc, {LayoutFlag::Compressible, LayoutFlag::TileY}, MemoryUsage::Auxiliary);
     switch (desc.Format().elementBytes) {
         case 4:
-            request.format = LayoutFormat::Control32;
+            request.format = LayoutFormat::Auxiliary32;
             break;
         case 8:
-            request.format = LayoutFormat::Control64;
+            request.format = LayoutFormat::Auxiliary64;
             break;
         case 16:
-            request.format = LayoutFormat::Control128;
+            request.format = LayoutFormat::Auxiliary128;
             break;
     }
     // The slices of a volume are those of an array, whose mips end when width and height are 1.

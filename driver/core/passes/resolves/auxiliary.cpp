@@ -1,4 +1,4 @@
-#include "driver/core/passes/resolves/control_surface.h"
+#include "driver/core/passes/resolves/auxiliary.h"
 
 #include "driver/common/round_up.h"
 #include "driver/core/passes/slice_surface.h"
@@ -65,7 +65,7 @@ PassSurface SurfaceOfMip(Resource& resource, uint32_t mip, GpuAllocation& memory
     return surface;
 }
 
-HRESULT ResolveControlSurface(Device& device, Resource& resource) {
+HRESULT ResolveAuxiliary(Device& device, Resource& resource) {
     const ScopedPredicationOff predicationOff(device);
     const ResourceDesc& desc = resource.desc;
     HRESULT hr = S_OK;
@@ -89,7 +89,7 @@ HRESULT ResolveControlSurface(Device& device, Resource& resource) {
 }
 
 // As plain memory, which zeros fill in any order.
-HRESULT ResetControlSurface(Device& device, Resource& resource) {
+HRESULT ResetAuxiliary(Device& device, Resource& resource) {
     constexpr uint32_t kTexelBytes = 16, kMostTexels = 16384;
     const AuxRecord& record = *resource.auxRecord;
     const SurfaceLayout& layout = resource.Layout();

@@ -1,4 +1,4 @@
-// Passes on the blocks of a colour surface that its control surface knows to be compressed or cleared.
+// Passes on the blocks of a colour surface that its auxiliary surface knows to be compressed or cleared.
 #pragma once
 
 #include "driver/core/passes/internal_pass.h"
@@ -9,13 +9,13 @@ namespace CORE {
 // them (PixelStage).
 PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip);
 
-// All slices of a mip with their control surface. Slices with memory of their own have a surface each.
+// All slices of a mip with their auxiliary surface. Slices with memory of their own have a surface each.
 PassSurface SurfaceOfMip(Resource& resource, uint32_t mip, GpuAllocation& memory);
 
 // Lets the surface's own memory hold what its blocks stand for. A failure is reported already.
-HRESULT ResolveControlSurface(Device& device, Resource& resource);
+HRESULT ResolveAuxiliary(Device& device, Resource& resource);
 
 // The same for contents that nobody needs any more: the blocks stand for whatever lies in the memory.
-HRESULT ResetControlSurface(Device& device, Resource& resource);
+HRESULT ResetAuxiliary(Device& device, Resource& resource);
 
 }  // namespace CORE

@@ -1,4 +1,4 @@
-// Compressed surfaces: only passes that know of their control surface see through them.
+// Compressed surfaces: only passes that know of their auxiliary surface see through them.
 #include "driver/core/passes/settling.h"
 #include "tests/colors.h"
 #include "tests/core/core_test.h"
@@ -7,7 +7,7 @@
 namespace CORE {
 namespace {
 
-class SUITE(ControlSurfaces) : public testing::Test {
+class SUITE(AuxiliarySurfaces) : public testing::Test {
 protected:
     const SwitchedOn compression{"RenderCompression"};
     OpenedDevice opened;
@@ -24,7 +24,7 @@ protected:
     }
 };
 
-TEST_F(SUITE(ControlSurfaces), HoldTexelsBackUntilTheyAreSettled) {
+TEST_F(SUITE(AuxiliarySurfaces), HoldTexelsBackUntilTheyAreSettled) {
     const host::Texture texture{.width = 150, .height = 70, .bind = kTarget | kSampled, .mips = 3, .slices = 2};
     const auto target = Cleared(texture);
     device.Finish();
@@ -37,7 +37,7 @@ TEST_F(SUITE(ControlSurfaces), HoldTexelsBackUntilTheyAreSettled) {
             EXPECT_THAT(device.Contents(target, mip, slice), testing::Each(kGreenTexel)) << mip << ", " << slice;
 }
 
-TEST_F(SUITE(ControlSurfaces), AreSettledBeforeTheirTexelsMove) {
+TEST_F(SUITE(AuxiliarySurfaces), AreSettledBeforeTheirTexelsMove) {
     const auto source = Cleared({.width = 40, .height = 20, .bind = kTarget | kSampled});
     const auto target = device.Create(host::Texture{.width = 40, .height = 20, .bind = kSampled});
     const D3D10_DDI_BOX box{1, 2, 0, 9, 6, 1};
@@ -48,7 +48,7 @@ TEST_F(SUITE(ControlSurfaces), AreSettledBeforeTheirTexelsMove) {
     EXPECT_EQ(texels[5 * 40 + 3], kGreenTexel);
 }
 
-TEST_F(SUITE(ControlSurfaces), CountNoMoreWhenAllTexelsAreOverwritten) {
+TEST_F(SUITE(AuxiliarySurfaces), CountNoMoreWhenAllTexelsAreOverwritten) {
     const host::Texture texture{.width = 90, .height = 50, .bind = kTarget | kSampled, .mips = 2};
     const auto target = Cleared(texture), source = device.Create(texture);
     device.ResourceCopy(target, source);
