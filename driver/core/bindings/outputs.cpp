@@ -22,13 +22,6 @@ constexpr SpaceNeed kNeed{.commands = 2 * kModeBytes + 4 * kBarrierBytes +
                                              MultisampleState, SamplePositions>,
                           .surfaces = (kMostSurfaces + 1) * sizeof(SurfaceState)};
 
-// A view without a resource is as good as none.
-template <class ViewType>
-ViewType* Living(auto handle) {
-    ViewType* const view = ViewFrom<ViewType>(handle);
-    return view && ResourceFrom(view->hResource) ? view : nullptr;
-}
-
 // The views of a call, by slot.
 struct UavRange {
     std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views;
@@ -36,7 +29,7 @@ struct UavRange {
     uint32_t begin, end;  // slots that the call sets; those without a view are emptied
 
     UnorderedAccessView* At(uint32_t slot) const {
-        return slot - firstView < views.size() ? Living<UnorderedAccessView>(views[slot - firstView]) : nullptr;
+        return slot - firstView < views.size() ? LivingView<UnorderedAccessView>(views[slot - firstView]) : nullptr;
     }
 };
 
@@ -201,8 +194,8 @@ void DDI_CALL SetRenderTargets(D3D10DDI_HDEVICE hDevice, const D3D10DDI_HRENDERT
 
     Targets targets{};
     std::ranges::transform(WithinSlots(0, numRTVs, phRTVs, kTargetSlots), targets.begin(),
-                           [](auto handle) { return Living<RenderTargetView>(handle); });
-    SetOutputs(device, targets, Living<DepthStencilView>(hDSV), uavs);
+                           [](auto handle) { return LivingView<RenderTargetView>(handle); });
+    SetOutputs(device, targets, LivingView<DepthStencilView>(hDSV), uavs);
 }
 
 }  // namespace CORE

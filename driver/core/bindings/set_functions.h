@@ -5,6 +5,7 @@
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/cmdbuf/graphics_call.h"
+#include "driver/core/resources/views/views.h"
 #include "driver/core/stage_traits.h"
 
 #include <algorithm>
@@ -32,6 +33,13 @@ inline bool CanBind(Device& device, StateGroup group, const SpaceNeed& need) {
 // For surfaces that are read, and what their reading has to wait for.
 inline SpaceNeed SurfacesNeed(size_t surfaces) {
     return {.commands = 2 * kBarrierBytes, .surfaces = static_cast<uint32_t>((surfaces + 1) * sizeof(SurfaceState))};
+}
+
+// A view whose resource is gone is as good as none.
+template <class ViewType>
+ViewType* LivingView(auto handle) {
+    ViewType* const view = ViewFrom<ViewType>(handle);
+    return view && ResourceFrom(view->hResource) ? view : nullptr;
 }
 
 // The slots of a call that exist.

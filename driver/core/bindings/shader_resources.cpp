@@ -12,11 +12,11 @@ using Views = std::span<const D3D10DDI_HSHADERRESOURCEVIEW>;
 // What is owed to the resources may be drawn, so it comes before anything is bound.
 void PrepareToRead(Device& device, Views views, StateGroup group) {
     for (const auto handle : views) {
-        auto* const view = ViewFrom<ShaderResourceView>(handle);
-        Resource* const resource = view ? ResourceFrom(view->hResource) : nullptr;
-        if (!resource) continue;
-        SettleForView(device, *resource, *view);
-        resource->boundMask |= AllOf(group);
+        auto* const view = LivingView<ShaderResourceView>(handle);
+        if (!view) continue;
+        Resource& resource = *ResourceFrom(view->hResource);
+        SettleForView(device, resource, *view);
+        resource.boundMask |= AllOf(group);
     }
 }
 
@@ -35,7 +35,7 @@ void SetShaderResources(Device& device, Stage stage, uint32_t firstSlot, Views v
     PrepareToRead(device, views, group);
     if (!CanBind(device, group, SurfacesNeed(views.size()))) return;
     for (uint32_t i = 0; i < views.size(); ++i) {
-        auto* const view = ViewFrom<ShaderResourceView>(views[i]);
+        auto* const view = LivingView<ShaderResourceView>(views[i]);
         SetTableEntry(device, stage, kFirstResourceIndex + firstSlot + i, view ? PutSurfaceState(device, *view) : 0);
     }
     device.marks.Sent(group);

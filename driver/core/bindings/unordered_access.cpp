@@ -45,17 +45,13 @@ namespace {
 
 using Views = std::span<const D3D11DDI_HUNORDEREDACCESSVIEW>;
 
-UnorderedAccessView* Living(D3D11DDI_HUNORDEREDACCESSVIEW handle) {
-    auto* const view = ViewFrom<UnorderedAccessView>(handle);
-    return view && ResourceFrom(view->hResource) ? view : nullptr;
-}
-
 void SetUavs(Device& device, uint32_t firstSlot, Views views) {
     for (const auto handle : views)
-        if (const View* const view = Living(handle)) PrepareUav(device, *view, StateGroup::CsUavs);
+        if (const View* const view = LivingView<UnorderedAccessView>(handle))
+            PrepareUav(device, *view, StateGroup::CsUavs);
     if (!BeginComputeCall(device, SurfacesNeed(views.size()))) return;
     for (uint32_t i = 0; i < views.size(); ++i) {
-        UnorderedAccessView* const view = Living(views[i]);
+        UnorderedAccessView* const view = LivingView<UnorderedAccessView>(views[i]);
         SetTableEntry(device, Stage::Compute, kFirstUavIndex + firstSlot + i,
                       view ? AllocSurfaceState(device, UavSurface(device, *view)) : kNullSurface);
     }
