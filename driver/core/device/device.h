@@ -29,6 +29,9 @@ namespace CORE {
 
 class CallRecorder;
 class ToolLink;
+struct Extensions;
+struct MetricsLink;
+struct PresentPacing;
 struct ShaderCompiler;
 struct UploadBuffer;
 
@@ -103,6 +106,9 @@ struct Device {
     ResourceCounts resources;
     std::unique_ptr<CallRecorder> recorder;          // from the first dispatch on
     std::unique_ptr<UploadBuffer> uploads;           // from the first upload on
+    std::unique_ptr<Extensions> extensions;          // from the first question about them on
+    std::unique_ptr<PresentPacing> pacing;           // where the application's profile asks for it
+    std::unique_ptr<MetricsLink> metrics;            // below the metrics layer
     VideoLink video;                                 // from the first request for video functions on
     std::unique_ptr<ToolLink> tool;                  // while an instrumentation tool is attached
     std::unique_ptr<ShaderCacheHandle> shaderCache;  // empty then, since the tool wants to see each shader compiled

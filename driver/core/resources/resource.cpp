@@ -2,6 +2,7 @@
 
 #include "driver/common/round_up.h"
 #include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/extensions/extensions.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/clears/depth_stencil_clear.h"
 #include "driver/core/passes/clears/target_clear.h"
@@ -9,6 +10,7 @@
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/cpu_access/map_state.h"
 #include "driver/core/resources/pending_work.h"
+#include "driver/core/resources/tiles/tile_pool.h"
 
 #include <algorithm>
 #include <utility>

@@ -131,6 +131,9 @@ struct AuxState {
     bool writtenSinceResolve = false;
 };
 
+struct ResourceExtension;
+struct TileMappings;
+struct TilePool;
 struct PendingClear;  // carried out when the resource is next used
 struct PendingCopy;   // carried out when its source or destination is next used
 struct MapState;
@@ -174,7 +177,10 @@ struct alignas(16) Resource {
     std::unique_ptr<MapState> maps;  // exists once a map could not show the memory itself
     GpuAllocation mapCopy;           // linear, for subresources that the CPU can't write as they lie
     uint32_t uploadsThroughCopy = 0;
-    GpuAllocation filledSize;  // how far stream output has filled the buffer
+    std::unique_ptr<TilePool> tilePool;            // of a pool, which has no other memory
+    std::unique_ptr<TileMappings> tiles;           // of a tiled resource
+    std::unique_ptr<ResourceExtension> extension;  // where the application asked for more
+    GpuAllocation filledSize;                      // how far stream output has filled the buffer
     bool filledSizeValid = false;
     std::optional<Counted> countedAsRestricted;
 
