@@ -81,6 +81,7 @@ inline constexpr AdapterField<std::array<std::byte, 48>> kPlatformRecord{520};
 inline constexpr AdapterField<uint32_t> kProductFamily{520};
 inline constexpr AdapterField<uint32_t> kRenderCoreFamily{532};
 inline constexpr AdapterField<uint32_t> kPlatformWord540{540};  // passed to an instrumentation tool
+inline constexpr AdapterField<uint32_t> kApplicationWords[] = {{1112}, {1108}, kProductFamily, {1124}, {1116}, {1553}};
 inline constexpr AdapterField<std::byte> kFeatureTable{568};
 inline constexpr AdapterField<std::byte> kWorkaroundTable{788};
 inline constexpr AdapterField<std::byte> kSystemInfo{1497};
@@ -100,6 +101,9 @@ inline constexpr AdapterBit kPipelineLevel10_1{640, 11};
 inline constexpr AdapterBit kInterfaceB000A{640, 12};
 inline constexpr AdapterBit kPipelineLevel11{640, 13};  // also free-threaded creation
 inline constexpr AdapterBit kPipelineLevel11_1{640, 14};
+inline constexpr AdapterBit kPrivateFormats{640, 17};  // 8-bit blocks
+inline constexpr AdapterBit kPrivateFloatFormats{640, 18};
+inline constexpr AdapterBit kPrivateVolumeFormats{640, 19};
 inline constexpr AdapterBit kThreadingLayer{640, 20};
 inline constexpr AdapterBit kHardwareBindingTables{640, 22};
 inline constexpr AdapterBit kStartRegister7300{640, 26};  // Kin11, with kStartRegister7300Also

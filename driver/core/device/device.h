@@ -106,7 +106,7 @@ struct Device {
     ResourceCounts resources;
     std::unique_ptr<CallRecorder> recorder;          // from the first dispatch on
     std::unique_ptr<UploadBuffer> uploads;           // from the first upload on
-    std::unique_ptr<Extensions> extensions;          // from the first question about them on
+    std::unique_ptr<Extensions> extensions;          // what applications ask beyond the interface
     std::unique_ptr<PresentPacing> pacing;           // where the application's profile asks for it
     std::unique_ptr<MetricsLink> metrics;            // below the metrics layer
     VideoLink video;                                 // from the first request for video functions on

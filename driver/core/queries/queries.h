@@ -3,6 +3,7 @@
 
 #include "ddi/pipeline_records.h"
 #include "driver/core/device/handles.h"
+#include "driver/core/extensions/object_registry.h"
 #include "driver/core/queries/query_kinds.h"
 #include "driver/core/queries/query_memory.h"
 
@@ -53,6 +54,8 @@ struct alignas(16) QueryObject {
     uint64_t lastAsked = 0;
     uint64_t askingTime = 0;
     uint32_t timesAsked = 0;
+
+    Registration registration;
 };
 
 inline QueryObject* QueryFrom(D3D10DDI_HQUERY handle) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/core/device/handles.h"
+#include "driver/core/extensions/object_registry.h"
 #include "driver/core/shaders/compiler/compile_job.h"
 #include "driver/core/shaders/placed_program.h"
 #include "driver/core/shaders/shader_source.h"
@@ -121,6 +122,7 @@ struct alignas(16) ShaderObject {
 
     ScratchMemory scratch;
     std::unique_ptr<StreamOutputState> streamOutput;  // null: none was declared
+    Registration registration;
 
     // On the thread that has compiled `program`, before the job is done.
     void OnFirstProgram(const CompiledProgram* compiled);

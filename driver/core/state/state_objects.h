@@ -3,6 +3,7 @@
 
 #include "driver/core/device/device.h"
 #include "driver/core/device/handles.h"
+#include "driver/core/extensions/object_registry.h"
 #include "driver/core/hardware/commands/depth_stencil.h"
 #include "driver/core/hardware/records/blend.h"
 #include "driver/core/hardware/records/sampler.h"
@@ -15,6 +16,7 @@ struct alignas(16) BlendState {
     PixelStageBlend::Ready pixelStage;  // but for whether a target can be written
     uint8_t writableTargets = 0;        // whose write mask isn't empty, one bit each
     BlendAnalysis analysis;
+    Registration registration;
 };
 
 struct alignas(16) DepthStencilState {
@@ -23,6 +25,7 @@ struct alignas(16) DepthStencilState {
     bool writesStencilAtZero = false;
     bool writesStencilAtFull = false;
     bool usesDepthStencil = false;
+    Registration registration;
 };
 
 struct alignas(16) RasterizerState {
@@ -33,6 +36,7 @@ struct alignas(16) RasterizerState {
     uint32_t forcedSamples = 0;
     bool isWireframe = false;
     bool isConservative = false;
+    Registration registration;
 };
 
 // Whoever puts it into a table gives the border colour a place in the same heap, where there is one to see.
@@ -40,6 +44,7 @@ struct alignas(16) SamplerState {
     SamplerRecord::Ready record;
     std::array<float, 4> borderColor{};
     bool usesBorder = false;
+    Registration registration;
 };
 
 template <class Object, class Handle>

@@ -2,6 +2,7 @@
 // copies 64 bytes; only the address is filled in then, since memory moves.
 #pragma once
 
+#include "driver/core/extensions/object_registry.h"
 #include "driver/core/hardware/commands/depth_stencil.h"
 #include "driver/core/resources/resource.h"
 
@@ -19,6 +20,7 @@ struct alignas(16) View {
     uint32_t firstSlice = 0;  // cube faces count, and so do the depth slices of a volume
     uint32_t sliceCount = 1;
     bool coversResource = false;
+    Registration registration;
 };
 
 // A target may be written through a wider integer format, several pixels at a time.

@@ -1,0 +1,49 @@
+// Objects that an application has named by a number of its own.
+#pragma once
+
+#include "driver/core/family.h"
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+
+namespace CORE {
+
+class ObjectRegistry;
+
+// An object's entry, which leaves the registry with the object. Most objects have none, and copies of one never do.
+class Registration {
+public:
+    Registration() = default;
+    Registration(const Registration&) {}
+    Registration& operator=(const Registration&) { return *this; }
+    ~Registration() {
+        if (registry_) [[unlikely]]
+            Leave();
+    }
+
+private:
+    friend ObjectRegistry;
+    void Leave();
+
+    ObjectRegistry* registry_ = nullptr;
+    uint64_t number_ = 0;
+};
+
+// For all threads that create objects.
+class ObjectRegistry {
+public:
+    // False when the number is 0 or taken: it stays with the first object.
+    bool Add(uint64_t number, const void* object, Registration& registration);
+
+    // Null when no object has the number.
+    const void* Find(uint64_t number);
+
+private:
+    friend Registration;
+
+    std::mutex mutex_;
+    std::map<uint64_t, const void*> objects_;
+};
+
+}  // namespace CORE
