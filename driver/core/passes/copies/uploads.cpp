@@ -24,9 +24,11 @@ HRESULT LinearUploadPass(Device& device, Resource& destination, uint32_t subreso
 
 namespace {
 
-// The CPU is the faster one when it need not wait, but some memory only the GPU can reach.
+// The CPU is the faster one when it need not wait, but some memory only the GPU can reach, and it alone knows whether
+// the predicate holds.
 bool IsLeftToGpu(const Device& device, Resource& resource, uint32_t subresource) {
-    return resource.desc.Has(kResourceMiscProtected) || IsBusy(device, resource.AllocationOf(subresource)) ||
+    return device.predicationEnabled || resource.desc.Has(kResourceMiscProtected) ||
+           IsBusy(device, resource.AllocationOf(subresource)) ||
            (resource.depth && resource.depth->stencil && IsBusy(device, resource.depth->stencil));
 }
 

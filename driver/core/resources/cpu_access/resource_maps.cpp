@@ -3,6 +3,7 @@
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/copies/uploads.h"
 #include "driver/core/passes/settling.h"
+#include "driver/core/queries/predication.h"
 #include "driver/core/resources/cpu_access/cpu_writes.h"
 #include "driver/core/resources/cpu_access/map_state.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
@@ -67,8 +68,10 @@ D3D10DDI_MAPPED_SUBRESOURCE ShowRows(Device& device, const GpuAllocation& memory
     return {rows.first, rows.pitches.row, rows.pitches.slice};
 }
 
+// Maps obey no predicate.
 HRESULT MapThroughCopy(Device& device, Resource& resource, uint32_t subresource, D3D10_DDI_MAP type,
                        D3D10DDI_MAPPED_SUBRESOURCE& mapped) {
+    const ScopedPredicationOff predicationOff(device);
     HRESULT hr = AllocateMapCopy(device, resource);
     if (Succeeded(hr) && type != D3D10_DDI_MAP_WRITE_DISCARD) hr = CopyIntoStaging(device, resource, subresource);
     if (Succeeded(hr)) hr = LockAllocationForCpu(device, LockFlags::Write, resource.mapCopy);
@@ -164,6 +167,7 @@ HRESULT WriteBack(Device& device, Resource& resource, uint32_t subresource) {
     if (through == MappedThrough::Memory || !state.isWritten) return S_OK;
 
     const D3D10_DDI_BOX box = BoxOf(resource.desc, subresource);
+    const ScopedPredicationOff predicationOff(device);
     if (through == MappedThrough::Copy) return StagingWriteBackPass(device, resource, subresource, box);
     WriteSubresource(device, resource, subresource, box, state.rows.front().bytes.data(), state.pitches);
     return S_OK;

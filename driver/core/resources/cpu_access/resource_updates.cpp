@@ -149,9 +149,9 @@ HRESULT UploadThroughCopy(Device& device, const Update& update) {
     return FlushCommandBuffer(device);
 }
 
-// D3DDDIERR_WASSTILLDRAWING when the GPU uses the resource, or only it may write there.
+// D3DDDIERR_WASSTILLDRAWING when the GPU uses the resource, or only it may write there or knows whether to.
 HRESULT WriteInPlace(Device& device, const Update& update) {
-    if (update.resource.desc.Has(kResourceMiscProtected)) return D3DDDIERR_WASSTILLDRAWING;
+    if (update.resource.desc.Has(kResourceMiscProtected) || device.predicationEnabled) return D3DDDIERR_WASSTILLDRAWING;
     SubresourceMapping mapping;
     const HRESULT hr =
         mapping.Lock(device, LockFlags::Write | LockFlags::DonotWait, update.resource, update.subresource);
