@@ -187,6 +187,7 @@ inline constexpr uint16_t kMoreFreeFlags = 4492;
 inline constexpr AdapterBit kResendsBlendForSampleCounts{kMoreFreeFlags, 0};  // while occlusion queries count
 inline constexpr AdapterBit kStoresStatisticsLate{kMoreFreeFlags, 1};         // unless they are read back
 inline constexpr AdapterBit kDispatchesEmptyGroups{kMoreFreeFlags, 2};        // unless a predicate keeps them off
+inline constexpr AdapterBit kPacesPresents{kMoreFreeFlags, 3};                // where the application's profile wants it
 
 inline constexpr AdapterField<uint32_t> kSliceLayout{4496};
 inline constexpr AdapterField<uint32_t> kUnitsPerSlice{4500};

@@ -51,6 +51,18 @@ struct NoWaitFlipEscape {
 };
 static_assert(sizeof(NoWaitFlipEscape) == kEscapeBytes && offsetof(NoWaitFlipEscape, withoutWait) == 352);
 
+// Asks whether presents may be paced, and how long the GPU may take for a frame.
+struct PresentPacingEscape {
+    EscapeHeader header{.code = EscapeCode::PresentPacing};
+    std::array<uint32_t, 35> reserved20{};
+    uint8_t allowed = 0;  // the answers
+    std::array<uint8_t, 15> reserved161{};
+    DDI_ALIGN8 uint64_t frameMicroseconds = 0;
+    std::array<uint32_t, 44> reserved184{};
+};
+static_assert(sizeof(PresentPacingEscape) == kEscapeBytes && offsetof(PresentPacingEscape, allowed) == 160);
+static_assert(offsetof(PresentPacingEscape, frameMicroseconds) == 176);
+
 // Asks how many planes a display shows at once, and in how many groups with abilities of their own.
 struct OverlayCapsEscape {
     EscapeHeader header{.code = EscapeCode::OverlayCaps};

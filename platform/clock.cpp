@@ -9,7 +9,6 @@ using namespace std::chrono_literals;
 
 struct Clock {
     std::mutex mutex;
-    std::condition_variable moved;
     bool frozen = false;
     SteadyClock::time_point frozenAt{};
     uint64_t frozenFileTime = 0;
@@ -28,6 +27,15 @@ uint64_t RealFileTime() {
     constexpr uint64_t kTicksFrom1601To1970 = 116444736000000000;
     const auto sinceEpoch = std::chrono::system_clock::now().time_since_epoch();
     return kTicksFrom1601To1970 + static_cast<uint64_t>(std::chrono::nanoseconds(sinceEpoch).count() / 100);
+}
+
+// False while the clocks are real.
+bool MoveStoppedClock(std::chrono::nanoseconds by) {
+    const std::scoped_lock lock(TheClock().mutex);
+    if (!TheClock().frozen) return false;
+    TheClock().frozenAt += by;
+    TheClock().frozenFileTime += static_cast<uint64_t>(by.count() / 100);
+    return true;
 }
 
 // How long a wait goes without looking again at what others may move: the clock, or the thing itself.
@@ -54,29 +62,17 @@ void FreezeClock() {
 }
 
 void AdvanceClock(std::chrono::nanoseconds by) {
-    const std::scoped_lock lock(TheClock().mutex);
-    TheClock().frozenAt += by;
-    TheClock().frozenFileTime += static_cast<uint64_t>(by.count() / 100);
-    TheClock().moved.notify_all();
+    MoveStoppedClock(by);
 }
 
 void ReleaseClock() {
     const std::scoped_lock lock(TheClock().mutex);
     TheClock().frozen = false;
-    TheClock().moved.notify_all();
 }
 
 void SleepFor(std::chrono::nanoseconds time) {
-    const auto end = SteadyClock::now() + time;
-    std::unique_lock lock(TheClock().mutex);
-    while (true) {
-        if (!TheClock().frozen) {
-            const auto left = end - RealNow();
-            if (left <= 0ns || !TheClock().moved.wait_for(lock, left, [] { return TheClock().frozen; })) return;
-        }
-        if (TheClock().frozenAt >= end) return;
-        TheClock().moved.wait(lock);
-    }
+    if (MoveStoppedClock(time)) return;
+    std::this_thread::sleep_for(time);
 }
 
 bool WaitUntil(std::condition_variable& condition, std::unique_lock<std::mutex>& lock, SteadyClock::time_point deadline,

@@ -27,6 +27,7 @@ void FreezeClock();
 void AdvanceClock(std::chrono::nanoseconds by);
 void ReleaseClock();
 
+// Stopped clocks are moved by whoever sleeps.
 void SleepFor(std::chrono::nanoseconds time);
 
 // Waits for the predicate or the deadline on this clock, whichever comes first; returns the predicate.

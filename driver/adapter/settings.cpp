@@ -65,6 +65,7 @@ Switches ReadSwitches() {
         {"Anisotropy", &Switches::anisotropy},
         {"NoNegativeLodBias", &Switches::noNegativeLodBias},
         {"FlipWaits", &Switches::flipWaits},
+        {"PresentPacing", &Switches::presentPacing},
         {"TessellationPercent", &Switches::tessellationPercent},
     };
     Switches switches;

@@ -33,6 +33,7 @@ struct Switches {
     uint32_t anisotropy = 0;         // "Anisotropy": samples along the longer side, 1 to 16, of every linear sampler
     uint32_t noNegativeLodBias = 0;  // "NoNegativeLodBias": textures never get sharper than they should be
     uint32_t flipWaits = 0;          // "FlipWaits": the first write to a shown surface waits for its flip
+    uint32_t presentPacing = 0;      // "PresentPacing": still pictures are presented less often
 };
 
 Switches ReadSwitches();

@@ -45,7 +45,7 @@ public:
     void KeepSubmissions();
     std::vector<Submission> TakeSubmissions();
 
-    // Answers escapes. Without a handler they succeed, and their data stays as it is.
+    // Answers escapes. Without a handler they succeed; but for the question about pacing, their data stays as it is.
     void OnEscape(EscapeHandler handler);
 
     // Whether offered memory has lost its contents when the driver reclaims it.

@@ -3,6 +3,7 @@
 #include "host/kernel/faults.h"
 
 #include <algorithm>
+#include <cstring>
 #include <new>
 #include <ostream>
 #include <sstream>
@@ -85,13 +86,25 @@ struct KernelEntry {
     static MemoryManager& PartOf(KernelDevice& device, const MemoryManager*) { return device.memory_; }
     static Scheduler& PartOf(KernelDevice& device, const Scheduler*) { return device.scheduler_; }
 
+    // What nobody else answers: presents may be paced, at 60 frames a second.
+    static HRESULT AnswerEscape(std::span<std::byte> data) {
+        PresentPacingEscape pacing;
+        if (data.size() != sizeof pacing) return S_OK;
+        std::memcpy(static_cast<void*>(&pacing), data.data(), sizeof pacing);
+        if (pacing.header.code != EscapeCode::PresentPacing) return S_OK;
+        pacing.allowed = 1;
+        pacing.frameMicroseconds = 16'667;
+        std::memcpy(data.data(), &pacing, sizeof pacing);
+        return S_OK;
+    }
+
     // Only the escape names the adapter first, and its device in the record.
     static HRESULT DDI_CALL Escape(RuntimeHandle hAdapter, D3DDDICB_ESCAPE* arguments) {
         return Run(KernelCall::Escape, arguments ? arguments->hDevice : nullptr, arguments, [&](KernelDevice& device) {
             if (hAdapter != device.kernel_.Handle()) return RefuseArgument("an escape needs the adapter's handle");
-            if (!device.state_.escapeHandler) return S_OK;
-            return device.state_.escapeHandler(
-                {static_cast<std::byte*>(arguments->pPrivateDriverData), arguments->PrivateDriverDataSize});
+            const std::span data(static_cast<std::byte*>(arguments->pPrivateDriverData),
+                                 arguments->PrivateDriverDataSize);
+            return device.state_.escapeHandler ? device.state_.escapeHandler(data) : AnswerEscape(data);
         });
     }
 };
@@ -215,6 +228,12 @@ KernelDevice::SharedMemory KernelDevice::MemoryOf(RuntimeHandle resource) const 
     for (const D3DKMT_HANDLE handle : memory_.AllocationsOf(resource))
         memory.allocations.push_back(memory_.Find(handle)->storage);
     return memory;
+}
+
+std::shared_ptr<Storage> KernelDevice::MemoryOf(D3DKMT_HANDLE allocation) const {
+    const std::scoped_lock lock(state_.mutex);
+    const auto found = memory_.Find(allocation);
+    return found ? found->storage : nullptr;
 }
 
 std::vector<D3DKMT_HANDLE> KernelDevice::Open(const SharedMemory& memory, RuntimeHandle resource) {

@@ -59,6 +59,7 @@ public:
         std::vector<std::shared_ptr<Storage>> allocations;
     };
     SharedMemory MemoryOf(RuntimeHandle resource) const;
+    std::shared_ptr<Storage> MemoryOf(D3DKMT_HANDLE allocation) const;
     std::vector<D3DKMT_HANDLE> Open(const SharedMemory& memory, RuntimeHandle resource);
     // The memory of each resource goes to the one before, that of the first to the last.
     void Rotate(std::span<const RuntimeHandle> resources);

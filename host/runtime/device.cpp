@@ -210,6 +210,12 @@ std::vector<std::byte> Device::Read(D3D10DDI_HRESOURCE resource, UINT mip, UINT 
     return ReadSurface(*memory.allocations.front(), mip, slice);
 }
 
+std::vector<std::byte> Device::ReadMemory(D3DKMT_HANDLE allocation) {
+    const auto memory = kernel.MemoryOf(allocation);
+    if (!memory) throw std::invalid_argument("there is no such allocation any more");
+    return ReadSurface(*memory, 0, 0);
+}
+
 // --- the rest ------------------------------------------------------------------------------------------------------
 
 void Device::Finish() {

@@ -92,10 +92,13 @@ public:
     // renamed resource has to be copied to a staging resource and mapped instead.
     template <class Element = uint32_t>
     std::vector<Element> Contents(D3D10DDI_HRESOURCE resource, UINT mip = 0, UINT slice = 0) {
-        const std::vector<std::byte> bytes = Read(resource, mip, slice);
-        std::vector<Element> elements(bytes.size() / sizeof(Element));
-        std::copy_n(bytes.data(), elements.size() * sizeof(Element), reinterpret_cast<std::byte*>(elements.data()));
-        return elements;
+        return ElementsOf<Element>(Read(resource, mip, slice));
+    }
+
+    // The same for the memory that a present handed over; for slice 0 of its first mip.
+    template <class Element = uint32_t>
+    std::vector<Element> Contents(const Present& present) {
+        return ElementsOf<Element>(ReadMemory(present.sources.at(0)));
     }
 
     // --- the rest --------------------------------------------------------------------------------------------------
@@ -132,6 +135,13 @@ private:
     const ResourceRecord& Description(D3D10DDI_HRESOURCE resource);
     D3D10DDI_HRESOURCE CreateResourceFrom(ResourceRecord record, const D3D10_DDIARG_SUBRESOURCE_UP* contents);
     std::vector<std::byte> Read(D3D10DDI_HRESOURCE resource, UINT mip, UINT slice);
+    std::vector<std::byte> ReadMemory(D3DKMT_HANDLE allocation);
+    template <class Element>
+    static std::vector<Element> ElementsOf(const std::vector<std::byte>& bytes) {
+        std::vector<Element> elements(bytes.size() / sizeof(Element));
+        std::copy_n(bytes.data(), elements.size() * sizeof(Element), reinterpret_cast<std::byte*>(elements.data()));
+        return elements;
+    }
     void BindDefaultState();
 
     struct Callbacks;

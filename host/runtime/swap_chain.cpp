@@ -11,12 +11,14 @@ DXGI_DDI_PRIMARY_DESC PrimaryOf(UINT width, UINT height, DXGI_FORMAT format) {
 
 }  // namespace
 
-SwapChain::SwapChain(Device& device, UINT width, UINT height, DXGI_FORMAT format, UINT bufferCount) : device_(device) {
+SwapChain::SwapChain(Device& device, UINT width, UINT height, DXGI_FORMAT format, UINT bufferCount, UINT samples)
+    : device_(device) {
     for (UINT i = 0; i < bufferCount; ++i)
         buffers_.push_back(device.Create(Texture{.width = width,
                                                  .height = height,
                                                  .format = format,
                                                  .bind = D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT,
+                                                 .samples = samples,
                                                  .primary = PrimaryOf(width, height, format)}));
 }
 

@@ -10,7 +10,7 @@ namespace host {
 class SwapChain {
 public:
     SwapChain(Device& device, UINT width, UINT height, DXGI_FORMAT format = DXGI_FORMAT_R8G8B8A8_UNORM,
-              UINT bufferCount = 2);
+              UINT bufferCount = 2, UINT samples = 1);
 
     // Always the same handle: after a flip it leads to the next buffer's memory.
     D3D10DDI_HRESOURCE BackBuffer() const { return buffers_.front(); }

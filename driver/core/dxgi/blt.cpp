@@ -1,27 +1,81 @@
 // Copies for DXGI: stretched, turned and converted on the way.
 #include "driver/core/device/entry_points.h"
 #include "driver/core/dxgi/present_steps.h"
+#include "driver/core/passes/copies/texture_copy.h"
+#include "driver/core/passes/resolves/multisample_resolve.h"
 #include "driver/core/passes/settling.h"
-#include "driver/core/passes/slice_surface.h"
 #include "driver/core/queries/predication.h"
+#include "driver/core/resources/surfaces/surface_state_template.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
+#include <cstring>
 
 namespace CORE {
 namespace {
 
 struct BltSide {
     Resource& resource;
-    uint32_t subresource;
+    SlicePart part;
     D3D10_DDI_RECT area;
 };
 
-// The subresource seen in its resource's own format, so that the GPU converts.
-PassSurface SurfaceFor(Device& device, const BltSide& side, bool isWritten) {
-    const FormatInfo& format = side.resource.desc.Format();
-    const TexelFormat texels{SurfaceFormatOf(side.resource.desc.format, false), format.elementBytes};
-    return SurfaceOf(device, side.resource, {.subresource = side.subresource}, texels, isWritten);
+// DXGI numbers the second plane of a format like a subresource behind the others.
+SlicePart PartOf(const Resource& resource, UINT index) {
+    const uint32_t count = resource.desc.SubresourceCount();
+    return {.subresource = index % count, .plane = index / count};
+}
+
+D3D10_DDI_RECT WholeOf(const Resource& resource, const SlicePart& part) {
+    const uint32_t mip = part.subresource % resource.desc.mipLevels;
+    const auto size = [&](uint32_t texels) {
+        return static_cast<INT>((std::max(texels >> mip, 1u) + part.plane) / (part.plane + 1));
+    };
+    return {0, 0, size(resource.desc.mip0.TexelWidth), size(resource.desc.mip0.TexelHeight)};
+}
+
+bool operator==(const D3D10_DDI_RECT& one, const D3D10_DDI_RECT& other) {
+    return std::memcmp(&one, &other, sizeof one) == 0;
+}
+
+bool IsWithin(const BltSide& side) {
+    const ResourceDesc& desc = side.resource.desc;
+    const FormatInfo& format = desc.Format();
+    if (desc.IsBuffer() || format.blockWidth > 1 || side.part.plane >= format.planeCount) return false;
+    const D3D10_DDI_RECT whole = WholeOf(side.resource, side.part);
+    const auto& [left, top, right, bottom] = side.area;
+    return left >= 0 && top >= 0 && right <= whole.right && bottom <= whole.bottom;
+}
+
+// --- what the pixels mean --------------------------------------------------------------------------------------------
+
+struct SrgbFormat {
+    SurfaceFormat plain, srgb, srgbTarget;
+};
+constexpr SrgbFormat kSrgbFormats[] = {
+    {SurfaceFormat::R8G8B8A8_UNORM, SurfaceFormat::R8G8B8A8_SRGB, SurfaceFormat::R8G8B8A8_SRGB},
+    {SurfaceFormat::B8G8R8A8_UNORM, SurfaceFormat::B8G8R8A8_SRGB, SurfaceFormat::B8G8R8A8_SRGB},
+    {SurfaceFormat::B8G8R8X8_UNORM, SurfaceFormat::B8G8R8X8_SRGB, SurfaceFormat::B8G8R8A8_SRGB},
+};
+
+// Displays take 8-bit channels as sRGB, whatever their format says, and floats as linear. So only a copy between the
+// two converts.
+void MatchFormats(const Device& device, PassSurface& to, PassSurface& from) {
+    const auto isLinear = [](const PassSurface& surface) {
+        return surface.state.Format() == SurfaceFormat::R16G16B16A16_FLOAT;
+    };
+    const auto isSrgb = [](const PassSurface& surface) {
+        return std::ranges::count(kSrgbFormats, surface.state.Format(), &SrgbFormat::srgb) != 0;
+    };
+    const bool converts = isLinear(to) != isLinear(from);
+    if (!converts && isSrgb(to) == isSrgb(from)) return;
+    for (PassSurface* const surface : {&to, &from}) {
+        const SurfaceFormat own = surface->state.Format();
+        for (const auto& [plain, srgb, srgbTarget] : kSrgbFormats)
+            if (own == plain || own == srgb)
+                SetSurfaceFormat(device, surface->state, !converts ? plain : surface->isWritten ? srgbTarget : srgb);
+    }
 }
 
 // Texture coordinates at the right bottom, the left bottom and the left top of what is drawn.
@@ -43,30 +97,36 @@ std::array<PassRectangle::Attribute, 3> CoordinatesOf(const D3D10_DDI_RECT& area
     }
 }
 
-// Multisampled sources give the mean of their samples.
-const BuiltinKernel& KernelFor(uint32_t samples) {
-    return samples > 1 ? kResolveKernels[std::bit_width(samples) - 2] : kReduceTexelsKernel;
+// Whether the target gets each sample, and not their mean.
+bool KeepsSamples(const BltSide& to, const BltSide& from, UINT flags, DXGI_DDI_MODE_ROTATION rotation) {
+    const ResourceDesc &target = to.resource.desc, &source = from.resource.desc;
+    return source.sampleCount > 1 && source.sampleCount == target.sampleCount && source.format == target.format &&
+           !(flags & (kBltConvert | kBltStretch)) && rotation == DXGI_DDI_MODE_ROTATION_IDENTITY &&
+           to.area == from.area && to.area == WholeOf(to.resource, to.part) &&
+           from.area == WholeOf(from.resource, from.part);
 }
-
-constexpr PassCommands kSampling{{.wm = {.barycentrics = kPerspectivePixel}}};
-constexpr SamplerRecord SamplerWith(TexelFilter filter) {
-    return {.magnify = filter, .minify = filter, .address = {2, 2, 2}, .roundAddress = {}};
-}
-constexpr SamplerRecord kNearest = SamplerWith(TexelFilter::Point), kLinear = SamplerWith(TexelFilter::Linear);
 
 HRESULT DrawBlt(Device& device, const BltSide& to, const BltSide& from, UINT flags, DXGI_DDI_MODE_ROTATION rotation) {
-    const ScopedPredicationOff predicationOff(device);
-    if (const HRESULT hr = SettleMemory(device, from.resource); Failed(hr)) return hr;
-    if (const HRESULT hr = SettleMemory(device, to.resource); Failed(hr)) return hr;
+    const bool isFiltered = flags & kBltStretch;
+    const uint32_t samples = from.resource.desc.sampleCount;
+    const BuiltinKernel* kernel = &kReduceTexelsKernel;
+    SlicePart source = from.part;
+    if (samples > 1 && isFiltered) {
+        if (const HRESULT hr = ResolveToShow(device, from.resource, from.part.subresource); Failed(hr)) return hr;
+        source = ShownPart(from.resource, from.part.subresource);
+    } else if (samples > 1) {
+        kernel = &kResolveKernels[std::bit_width(samples) - 2];
+    }
 
-    PassSurface surfaces[] = {SurfaceFor(device, to, true), SurfaceFor(device, from, false)};
-    InternalPass pass(device, {.kernel = KernelFor(from.resource.desc.sampleCount),
-                               .commands = kSampling,
+    PassSurface surfaces[] = {PictureOf(device, to.resource, to.part, true), PictureOf(device, from.resource, source)};
+    MatchFormats(device, surfaces[0], surfaces[1]);
+    InternalPass pass(device, {.kernel = *kernel,
+                               .commands = kInterpolatingPass,
                                .width = surfaces[0].state.Get<surface::kWidth>(),
                                .height = surfaces[0].state.Get<surface::kHeight>(),
                                .samples = to.resource.desc.sampleCount,
                                .isPrimary = to.resource.desc.isPrimary,
-                               .sampler = flags & kBltStretch ? &kLinear : &kNearest});
+                               .sampler = isFiltered ? &kLinearTexels : &kNearestTexel});
     const auto [rightBottom, leftBottom, leftTop] = CoordinatesOf(from.area, rotation);
     const PassRectangle rectangle{static_cast<float>(to.area.left),
                                   static_cast<float>(to.area.top),
@@ -77,22 +137,19 @@ HRESULT DrawBlt(Device& device, const BltSide& to, const BltSide& from, UINT fla
                                   leftTop};
     pass.SetRectangles({&rectangle, 1});
     pass.Draw(surfaces);
-    const HRESULT hr = pass.Finish();
+    return pass.Finish();
+}
+
+HRESULT RunBlt(Device& device, const BltSide& to, const BltSide& from, UINT flags, DXGI_DDI_MODE_ROTATION rotation) {
+    const ScopedPredicationOff predicationOff(device);
+    if (const HRESULT hr = SettleMemory(device, from.resource); Failed(hr)) return hr;
+    if (const HRESULT hr = SettleMemory(device, to.resource); Failed(hr)) return hr;
+    const CopyExtent all{static_cast<uint32_t>(to.area.right), static_cast<uint32_t>(to.area.bottom), 1};
+    const HRESULT hr = KeepsSamples(to, from, flags, rotation) ? CopyTexels(device, {to.resource, to.part.subresource},
+                                                                            {from.resource, from.part.subresource}, all)
+                                                               : DrawBlt(device, to, from, flags, rotation);
     if (Succeeded(hr)) NoteWritten(device, to.resource);
     return hr;
-}
-
-D3D10_DDI_RECT WholeOf(const Resource& resource, uint32_t subresource) {
-    const uint32_t mip = subresource % resource.desc.mipLevels;
-    const auto size = [&](uint32_t texels) { return static_cast<INT>(std::max(texels >> mip, 1u)); };
-    return {0, 0, size(resource.desc.mip0.TexelWidth), size(resource.desc.mip0.TexelHeight)};
-}
-
-bool IsWithin(const BltSide& side) {
-    if (side.resource.desc.IsBuffer() || side.subresource >= side.resource.desc.SubresourceCount()) return false;
-    const D3D10_DDI_RECT whole = WholeOf(side.resource, side.subresource);
-    const auto& [left, top, right, bottom] = side.area;
-    return left >= 0 && top >= 0 && right <= whole.right && bottom <= whole.bottom;
 }
 
 // Both records have the same fields, but for the source's rectangle.
@@ -106,13 +163,13 @@ HRESULT Blt(const Record& record, const D3D10_DDI_RECT* sourceArea) {
     }
     const D3D10_DDI_RECT area{static_cast<INT>(record.DstLeft), static_cast<INT>(record.DstTop),
                               static_cast<INT>(record.DstRight), static_cast<INT>(record.DstBottom)};
-    const BltSide target{*to, record.DstSubresource, area};
-    const BltSide source{*from, record.SrcSubresource,
-                         sourceArea ? *sourceArea : WholeOf(*from, record.SrcSubresource)};
+    const BltSide target{*to, PartOf(*to, record.DstSubresource), area};
+    const SlicePart part = PartOf(*from, record.SrcSubresource);
+    const BltSide source{*from, part, sourceArea ? *sourceArea : WholeOf(*from, part)};
     if (!IsWithin(target) || !IsWithin(source)) return E_INVALIDARG;
     if (area.left >= area.right || area.top >= area.bottom) return S_OK;
 
-    if (const HRESULT hr = DrawBlt(device, target, source, record.Flags, record.Rotate); Failed(hr)) return hr;
+    if (const HRESULT hr = RunBlt(device, target, source, record.Flags, record.Rotate); Failed(hr)) return hr;
     if (!(record.Flags & kBltPresent)) return S_OK;
     if (const HRESULT hr = SubmitForPresent(device); Failed(hr)) ReportError(device, hr, ErrorSite::Present);
     return S_OK;

@@ -88,4 +88,10 @@ HRESULT DDI_CALL ResolveSharedResource(DXGI_DDI_ARG_RESOLVESHAREDRESOURCE* argum
     return IsInBatch(device, *resource) ? FlushDevice(device) : S_OK;
 }
 
+// The display shows surfaces as they are and when it should. That leaves nothing to prepare.
+void DDI_CALL QueryScanoutCaps(D3D10DDI_HDEVICE, UINT, UINT, UINT, UINT, UINT* pScanoutCaps) {
+    if (pScanoutCaps) *pScanoutCaps = 0;
+}
+void DDI_CALL PrepareScanoutTransformation(D3D10DDI_HDEVICE, UINT, UINT, UINT, UINT, UINT) {}
+
 }  // namespace CORE

@@ -97,10 +97,10 @@ HRESULT PreparePlanes(Device& device, const Planes& arguments, OverlayPresent& p
         Resource* const resource = plane.Enabled ? ResourceFrom(plane.hResource) : nullptr;
         if (!resource) continue;
         if (const HRESULT hr = PrepareToShow(device, {plane.hResource, plane.SubResourceIndex}); Failed(hr)) return hr;
-        GpuAllocation& memory = resource->AllocationOf(plane.SubResourceIndex);
+        GpuAllocation& memory = ShownMemory(*resource, plane.SubResourceIndex);
         AnnounceFlip(device, memory, arguments.Flags & kPresentFlipWithNoWait);
         ReferenceAllocation(device, memory, false);
-        present.AllocationInfo[i] = {memory.hAllocation, resource->slices ? 0 : plane.SubResourceIndex};
+        present.AllocationInfo[i] = {memory.hAllocation, &memory == &resource->main ? plane.SubResourceIndex : 0};
     }
     return S_OK;
 }

@@ -2,10 +2,10 @@
 // them, and hands their memory to DXGI.
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/dxgi/present_pacing.h"
 #include "driver/core/dxgi/present_steps.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/queries/predication.h"
-#include "driver/core/resources/resource.h"
 #include "kernel_driver/escapes.h"
 
 #include <span>
@@ -36,8 +36,9 @@ HRESULT Show(Device& device, const PresentRequest& request) {
 
     const PresentSurface shown = request.surfaces.empty() ? PresentSurface{} : request.surfaces.back();
     Resource* const source = ResourceFrom(shown.hSurface);
-    GpuAllocation* const memory = source ? &source->AllocationOf(shown.SubResourceIndex) : nullptr;
+    GpuAllocation* const memory = source ? &ShownMemory(*source, shown.SubResourceIndex) : nullptr;
     if (memory) AnnounceFlip(device, *memory, request.flags & kPresentFlipWithNoWait);
+    if (source && device.pacing) device.pacing->Watch(device, *source, shown.SubResourceIndex);
     if (const HRESULT hr = SubmitForPresent(device); Failed(hr)) ReportError(device, hr, ErrorSite::Present);
 
     // Both have to be there when the present runs, though no batch may have used them lately.
@@ -51,6 +52,7 @@ HRESULT Show(Device& device, const PresentRequest& request) {
                               .hContext = device.hContext};
     const HRESULT hr = device.runtime.dxgi.pfnPresentCb(device.runtime.hRTDevice, &present);
     LetRuntimeCatchUp(device);
+    if (device.pacing) device.pacing->Sleep();
     return hr;
 }
 

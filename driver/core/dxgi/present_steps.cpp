@@ -1,8 +1,8 @@
 #include "driver/core/dxgi/present_steps.h"
 
 #include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/passes/resolves/multisample_resolve.h"
 #include "driver/core/passes/settling.h"
-#include "driver/core/resources/resource.h"
 #include "kernel_driver/escapes.h"
 
 #include <utility>
@@ -13,8 +13,24 @@ HRESULT PrepareToShow(Device& device, const DXGI_DDI_PRESENT_SURFACE& surface) {
     Resource* const resource = ResourceFrom(surface.hSurface);
     if (!resource) return S_OK;
     if (surface.SubResourceIndex >= resource->desc.SubresourceCount()) return E_INVALIDARG;
-    if (resource->desc.sampleCount > 1) return E_INVALIDARG;  // there is nothing that the display could read
-    return SettleMemory(device, *resource);
+    return resource->desc.sampleCount > 1 ? ResolveToShow(device, *resource, surface.SubResourceIndex)
+                                          : SettleMemory(device, *resource);
+}
+
+SlicePart ShownPart(Resource& resource, uint32_t subresource) {
+    if (resource.resolveSurface) return {.copy = &resource.resolveSurface};
+    return {.subresource = subresource};
+}
+
+GpuAllocation& ShownMemory(Resource& resource, uint32_t subresource) {
+    return resource.resolveSurface ? resource.resolveSurface : resource.AllocationOf(subresource);
+}
+
+PassSurface PictureOf(Device& device, Resource& resource, const SlicePart& part, bool isWritten) {
+    SurfaceFormat format = SurfaceFormatOf(resource.desc.format, false);
+    if (part.plane == 1)
+        format = format == SurfaceFormat::R8_UNORM ? SurfaceFormat::R8G8_UNORM : SurfaceFormat::R16G16_UNORM;
+    return SurfaceOf(device, resource, part, {format, ElementBytesOf(resource, part.plane, part.copy)}, isWritten);
 }
 
 void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait) {

@@ -1,12 +1,19 @@
 // What all kinds of presents do.
 #pragma once
 
-#include "driver/core/device/device.h"
+#include "driver/core/passes/slice_surface.h"
 
 namespace CORE {
 
 // Does what is still owed to a surface, as the display reads nothing but its memory. The predicate must be off.
 HRESULT PrepareToShow(Device& device, const DXGI_DDI_PRESENT_SURFACE& surface);
+
+// What the display then reads: the pixels of a multisampled resource lie beside it.
+SlicePart ShownPart(Resource& resource, uint32_t subresource);
+GpuAllocation& ShownMemory(Resource& resource, uint32_t subresource);
+
+// In the resource's own format, so that the GPU converts.
+PassSurface PictureOf(Device& device, Resource& resource, const SlicePart& part, bool isWritten = false);
 
 // The kernel driver keeps for each shown surface whether its flips wait for the display.
 void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait);

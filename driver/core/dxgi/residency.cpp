@@ -3,8 +3,10 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/memory/offers.h"
-#include "driver/core/resources/resource.h"
+#include "driver/core/passes/resolves/auxiliary.h"
+#include "driver/core/queries/predication.h"
 
+#include <algorithm>
 #include <span>
 
 namespace CORE {
@@ -83,6 +85,24 @@ HRESULT DDI_CALL TrimResidencySet(DXGI_DDI_ARG_TRIMRESIDENCYSET* arguments) {
 
 // --- lending ---------------------------------------------------------------------------------------------------------
 
+namespace {
+
+// What can be lent of a resource, the more important first.
+template <class Visit>
+HRESULT ForEachMemory(Resource& resource, Visit visit) {
+    HRESULT hr = S_OK;
+    const auto visitOne = [&](GpuAllocation& memory) {
+        if (Succeeded(hr) && memory) hr = visit(memory);
+    };
+    std::ranges::for_each(resource.Allocations(), visitOne);
+    if (resource.depth) visitOne(resource.depth->stencil);
+    if (resource.auxRecord) visitOne(resource.auxRecord->own);
+    visitOne(resource.resolveSurface);
+    return hr;
+}
+
+}  // namespace
+
 HRESULT DDI_CALL OfferResources1(DXGI_DDI_ARG_OFFERRESOURCES1* arguments) {
     if (!arguments) return S_OK;
     Device& device = DeviceFrom(arguments->hDevice);
@@ -93,29 +113,37 @@ HRESULT DDI_CALL OfferResources1(DXGI_DDI_ARG_OFFERRESOURCES1* arguments) {
         Resource* const resource = ResourceFrom(handle);
         if (!resource) continue;
         PrepareResourceForUse(device, *resource);
-        for (GpuAllocation& memory : resource->Allocations()) {
-            const HRESULT hr =
-                OfferAllocation(device, memory, static_cast<uint8_t>(arguments->Priority), static_cast<uint8_t>(flags));
-            if (Failed(hr)) return hr;
-        }
+        const HRESULT hr = ForEachMemory(*resource, [&](GpuAllocation& memory) {
+            return OfferAllocation(device, memory, static_cast<uint8_t>(arguments->Priority),
+                                   static_cast<uint8_t>(flags));
+        });
+        if (Failed(hr)) return hr;
     }
     return S_OK;
 }
 
 namespace {
 
-// The worst result of a resource's memory is that of the resource.
+// The worst result of a resource's memory is that of the resource. Lost contents may be anything, but its blocks must
+// not stand for something else than what is written next.
+HRESULT Reclaim(Device& device, Resource& resource, D3DDDI_RECLAIM_RESULT& worst) {
+    const HRESULT hr = ForEachMemory(resource, [&](GpuAllocation& memory) {
+        D3DDDI_RECLAIM_RESULT result;
+        const HRESULT reclaimed = ReclaimAllocation(device, memory, result);
+        worst = std::max(worst, result);
+        return reclaimed;
+    });
+    if (Failed(hr) || worst == D3DDDI_RECLAIM_RESULT_OK || !resource.auxRecord) return hr;
+    const ScopedPredicationOff predicationOff(device);
+    return ResetAuxiliary(device, resource);
+}
+
 template <class Report>
 HRESULT Reclaim(Device& device, std::span<const D3D10DDI_HRESOURCE> resources, Report report) {
     for (size_t i = 0; i < resources.size(); ++i) {
         Resource* const resource = ResourceFrom(resources[i]);
         auto worst = D3DDDI_RECLAIM_RESULT_OK;
-        HRESULT hr = S_OK;
-        for (GpuAllocation& memory : resource ? resource->Allocations() : std::span<GpuAllocation>()) {
-            D3DDDI_RECLAIM_RESULT result;
-            if (hr = ReclaimAllocation(device, memory, result); Failed(hr)) break;
-            worst = std::max(worst, result);
-        }
+        const HRESULT hr = resource ? Reclaim(device, *resource, worst) : S_OK;
         report(i, worst);
         if (Failed(hr)) return hr;
     }

@@ -47,6 +47,13 @@ struct PassDescription {
     Barrier closing = Barrier::TextureInvalidate;  // for whoever uses the result
 };
 
+// At the edges of a surface, nothing comes from the opposite side.
+constexpr SamplerRecord PassSampler(TexelFilter filter) {
+    return {.magnify = filter, .minify = filter, .address = {2, 2, 2}, .roundAddress = {}};
+}
+inline constexpr SamplerRecord kNearestTexel = PassSampler(TexelFilter::Point);
+inline constexpr SamplerRecord kLinearTexels = PassSampler(TexelFilter::Linear);
+
 // In pixels of the target, with what the kernel finds at three of the corners. Nothing is set by itself: a pass may
 // keep room for many of them.
 struct PassRectangle {

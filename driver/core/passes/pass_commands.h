@@ -90,4 +90,7 @@ struct PassCommands {
 
 inline constexpr PassCommands kPlainPass;
 
+// For kernels that read attribute 1 at each pixel.
+inline constexpr PassCommands kInterpolatingPass{{.wm = {.barycentrics = kPerspectivePixel}}};
+
 }  // namespace CORE

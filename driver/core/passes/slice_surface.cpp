@@ -56,7 +56,7 @@ PassSurface SurfaceOf(Device& device, Resource& resource, const SlicePart& part,
     state.Set<surface::kWidth>(place.rowBytes / format.bytes);
     state.Set<surface::kHeight>(place.rows);
     state.Set<surface::kYOffset>(place.firstRow);
-    state.Set<surface::kSampleCode>(SampleCode(resource.desc.sampleCount));
+    state.Set<surface::kSampleCode>(SampleCode(memory.layout->request.sampleCount));
     return surface;
 }
 

@@ -10,7 +10,7 @@ struct SlicePart {
     uint32_t subresource = 0;
     uint32_t depthSlice = 0;  // of a volume
     uint32_t plane = 0;
-    GpuAllocation* copy = nullptr;  // linear memory with the same subresources, in place of the resource's own
+    GpuAllocation* copy = nullptr;  // memory beside the resource, in place of its own
 };
 
 // Depth and stencil in separate surfaces are two planes. A copy keeps them together.

@@ -172,7 +172,7 @@ struct alignas(16) Resource {
     std::unique_ptr<DepthAux> depth;             // exists for every depth-stencil resource
     std::unique_ptr<PendingClear> pendingClear;  // exists where clears may be deferred
     std::shared_ptr<PendingCopy> pendingCopy;    // the other resource of the copy has the same
-    GpuAllocation resolveSurface;                // what a multisampled back buffer is shown from
+    GpuAllocation resolveSurface;                // what a multisampled resource is shown from
     uint32_t mappedSubresources = 0;
     std::unique_ptr<MapState> maps;  // exists once a map could not show the memory itself
     GpuAllocation mapCopy;           // linear, for subresources that the CPU can't write as they lie

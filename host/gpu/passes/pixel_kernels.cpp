@@ -3,6 +3,7 @@
 #include "host/gpu/commands/state_codes.h"
 
 #include <bit>
+#include <cmath>
 
 namespace host {
 namespace {
@@ -74,6 +75,17 @@ void ReduceSlices(PassPixel& pixel) {
     pixel.Write(0, MeanOf({pixel.Filter(1, u, v), pixel.Filter(2, u, v)}));
 }
 
+// The surface of earlier results is as large as the target.
+void CompareTexels(PassPixel& pixel) {
+    const auto number = [](uint32_t bits) { return std::bit_cast<float>(bits); };
+    const auto [x, y] = pixel.TexelAt(1);
+    const Color color = pixel.Fetch(1, x, y);
+    const float brightness = 0.2126f * number(color[0]) + 0.7152f * number(color[1]) + 0.0722f * number(color[2]);
+    const auto [ownX, ownY] = pixel.TexelAt(0);
+    const float change = std::abs(brightness - number(pixel.Fetch(2, ownX, ownY)[0]));
+    pixel.Write(0, {std::bit_cast<uint32_t>(brightness), std::bit_cast<uint32_t>(change)});
+}
+
 // Integers have no mean that anybody would want.
 template <uint32_t kSamples>
 void Resolve(PassPixel& pixel) {
@@ -90,6 +102,7 @@ constexpr PixelKernel kKernels[] = {
     {KernelNumber::JoinDepthStencil, EachPixel<JoinDepthStencil>},
     {KernelNumber::ReduceTexels, EachPixel<ReduceTexels>},
     {KernelNumber::ReduceSlices, EachPixel<ReduceSlices>},
+    {KernelNumber::CompareTexels, EachPixel<CompareTexels>},
     {KernelNumber::Resolve2, EachPixel<Resolve<2>>},
     {KernelNumber::Resolve4, EachPixel<Resolve<4>>},
     {KernelNumber::Resolve8, EachPixel<Resolve<8>>},

@@ -109,12 +109,27 @@ TEST_P(Presentation, ShowsTheLastOfSeveralSurfaces) {
     EXPECT_NE(presents[0].sources, presents[1].sources);
 }
 
-TEST_P(Presentation, RefusesWhatTheDisplayCantRead) {
-    const auto multisampled = device.Create(host::Texture{
-        .width = 8, .height = 8, .bind = D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT, .samples = 4});
-    EXPECT_EQ(device.dxgi.Present({.hSurfaceToPresent = multisampled}), E_INVALIDARG);
+TEST_P(Presentation, RefusesToShowNothing) {
+    host::SwapChain chain(device, 8, 8);
+    EXPECT_EQ(device.dxgi.Present({.hSurfaceToPresent = chain.BackBuffer(), .SrcSubResourceIndex = 1}), E_INVALIDARG);
     EXPECT_EQ(device.dxgi.Present1({}), E_INVALIDARG);
     EXPECT_THAT(device.kernel.TakePresents(), testing::IsEmpty());
+}
+
+// The display reads one sample a pixel. Whatever the application's predicate says, it gets them.
+TEST_P(Presentation, ShowsThePixelsOfMultisampledPictures) {
+    const auto query = device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_OCCLUSIONPREDICATE});
+    device.QueryBegin(query);
+    device.QueryEnd(query);
+    for (const UINT samples : {2, 4, 8, 16}) {
+        host::SwapChain chain(device, 21, 9, DXGI_FORMAT_B8G8R8A8_UNORM, 2, samples);
+        device.ClearRenderTargetView(device.Create(host::RenderTargetView{chain.BackBuffer()}), kRed.data());
+        device.SetPredication(query, FALSE);
+        EXPECT_EQ(chain.Present(), S_OK);
+        device.SetPredication({}, FALSE);
+        device.kernel.RunGpu();
+        EXPECT_THAT(device.Contents(device.kernel.TakePresents().at(0)), testing::Each(0xFFFF0000)) << samples;
+    }
 }
 
 // The kernel driver hears of flips without waiting when that changes, for each buffer.
@@ -164,6 +179,11 @@ TEST_P(Presentation, AnswersWhatDxgiAsksOfDisplays) {
     host::SwapChain chain(device, 8, 8);
     EXPECT_EQ(device.dxgi.SetDisplayMode({.hResource = chain.BackBuffer()}), S_OK);
     EXPECT_EQ(device.dxgi.SetDisplayMode({}), E_INVALIDARG);
+
+    UINT scanoutCaps = 7;
+    device.QueryScanoutCaps(0, 0, 0, 0, &scanoutCaps);
+    EXPECT_EQ(scanoutCaps, 0u);
+    device.PrepareScanoutTransformation(0, 0, 0, 0, 0);
 
     DXGI_DDI_ARG_CHECKPRESENTDURATIONSUPPORT duration{.DesiredPresentDuration = 100};
     adapter.kernel.OnEscape([](std::span<std::byte> data) {

@@ -8,10 +8,6 @@
 namespace CORE {
 namespace {
 
-constexpr SamplerRecord kLinear{
-    .magnify = TexelFilter::Linear, .minify = TexelFilter::Linear, .address = {2, 2, 2}, .roundAddress = {}};
-constexpr PassCommands kSampling{{.wm = {.barycentrics = kPerspectivePixel}}};
-
 struct Reduction {
     Resource& resource;
     uint32_t slice;
@@ -37,10 +33,10 @@ HRESULT WriteMip(Device& device, const Reduction& reduction) {
 
     const PassRectangle rectangle = RectangleOfTexels(areaOf(mip), areaOf(mip - 1));
     InternalPass pass(device, {.kernel = halvesDepth ? kReduceSlicesKernel : kReduceTexelsKernel,
-                               .commands = kSampling,
+                               .commands = kInterpolatingPass,
                                .width = areaOf(mip).width,
                                .height = areaOf(mip).height,
-                               .sampler = &kLinear});
+                               .sampler = &kLinearTexels});
     pass.SetRectangles({&rectangle, 1});
     for (uint32_t z = 0; z < size(depth, mip); ++z) {
         PassSurface surfaces[] = {

@@ -4,6 +4,7 @@
 #include "driver/core/passes/settling.h"
 #include "driver/core/passes/slice_surface.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
+#include "driver/core/resources/surfaces/surface_allocation.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
 
 #include <bit>
@@ -11,7 +12,6 @@
 namespace CORE {
 namespace {
 
-constexpr PassCommands kPlain{{.wm = {.barycentrics = kPerspectivePixel}}};
 constexpr PassCommands kCompressed{{.wm = {.barycentrics = kPerspectivePixel}, .pixel = {.singleProgramFlow = false}}};
 
 // With its auxiliary surface, so that what is only cleared need not be written first.
@@ -31,6 +31,25 @@ bool CanResolve(const Resource& to, uint32_t toSubresource, const Resource& from
            format.elementBytes == from.desc.Format().elementBytes;
 }
 
+// The target has the size of the source.
+HRESULT DrawResolve(Device& device, const PassSurface& target, Resource& from, uint32_t subresource,
+                    SurfaceFormat format, bool isPrimary) {
+    PassSurface surfaces[] = {target, SamplesOf(device, from, subresource, format)};
+    const uint32_t width = target.state.Get<surface::kWidth>(), height = target.state.Get<surface::kHeight>();
+    const bool isCompressed = from.auxRecord != nullptr;
+    const auto kernel = static_cast<size_t>(std::bit_width(from.desc.sampleCount) - 2) + (isCompressed ? 4 : 0);
+    InternalPass pass(device, {.kernel = kResolveKernels[kernel],
+                               .lanes = Simd::k32,
+                               .commands = isCompressed ? kCompressed : kInterpolatingPass,
+                               .width = width,
+                               .height = height,
+                               .isPrimary = isPrimary});
+    const PassRectangle all = RectangleOfTexels({0, 0, width, height}, {0, 0, width, height});
+    pass.SetRectangles({&all, 1});
+    pass.Draw(surfaces);
+    return pass.Finish();
+}
+
 }  // namespace
 
 void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resource& from, uint32_t fromSubresource,
@@ -41,23 +60,21 @@ void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resour
     if (Failed(PrepareResourceForUse(device, from)) || Failed(SettleMemory(device, to))) return;
 
     const TexelFormat texels{SurfaceFormatOf(format, false), info.elementBytes};
-    PassSurface surfaces[] = {
-        SurfaceOf(device, to, {.subresource = toSubresource}, texels, true),
-        SamplesOf(device, from, fromSubresource, texels.format),
-    };
-    const uint32_t width = surfaces[0].state.Get<surface::kWidth>(), height = surfaces[0].state.Get<surface::kHeight>();
-    const bool isCompressed = from.auxRecord != nullptr;
-    const auto kernel = static_cast<size_t>(std::bit_width(from.desc.sampleCount) - 2) + (isCompressed ? 4 : 0);
-    InternalPass pass(device, {.kernel = kResolveKernels[kernel],
-                               .lanes = Simd::k32,
-                               .commands = isCompressed ? kCompressed : kPlain,
-                               .width = width,
-                               .height = height,
-                               .isPrimary = to.desc.isPrimary});
-    const PassRectangle all = RectangleOfTexels({0, 0, width, height}, {0, 0, width, height});
-    pass.SetRectangles({&all, 1});
-    pass.Draw(surfaces);
-    if (Succeeded(pass.Finish())) NoteWritten(device, to);
+    const PassSurface target = SurfaceOf(device, to, {.subresource = toSubresource}, texels, true);
+    if (Succeeded(DrawResolve(device, target, from, fromSubresource, texels.format, to.desc.isPrimary)))
+        NoteWritten(device, to);
+}
+
+HRESULT ResolveToShow(Device& device, Resource& resource, uint32_t subresource) {
+    if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
+    if (const HRESULT hr = AllocateResolveSurface(device, resource); Failed(hr)) {
+        ReportError(device, hr, ErrorSite::Memory);
+        return hr;
+    }
+    const ResourceDesc& desc = resource.desc;
+    const TexelFormat texels{SurfaceFormatOf(desc.format, desc.IsDepthStencil()), desc.Format().elementBytes};
+    const PassSurface target = SurfaceOf(device, resource, {.copy = &resource.resolveSurface}, texels, true);
+    return DrawResolve(device, target, resource, subresource, texels.format, desc.isPrimary);
 }
 
 void DDI_CALL ResourceResolveSubresource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, UINT dstSub,

@@ -5,6 +5,10 @@
 
 namespace CORE {
 
+// Writes the mean of each pixel's samples to the resource's `resolveSurface`, which may have to be made. A failure is
+// reported already.
+HRESULT ResolveToShow(Device& device, Resource& resource, uint32_t subresource);
+
 // Writes the mean of each pixel's samples, seen through a format, to a subresource with one sample.
 void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resource& from, uint32_t fromSubresource,
                     uint32_t format);

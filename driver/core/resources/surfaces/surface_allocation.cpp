@@ -181,6 +181,11 @@ HRESULT AllocateMapCopy(Device& device, Resource& resource) {
     return resource.mapCopy ? S_OK : AllocateBeside(device, MapCopy(resource.desc), resource.mapCopy);
 }
 
+HRESULT AllocateResolveSurface(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
+    if (resource.resolveSurface) return S_OK;
+    return AllocateBeside(device, ResolveSurface(resource.desc, primary), resource.resolveSurface);
+}
+
 HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
     const ResourceDesc& desc = resource.desc;
     HRESULT hr = AllocateMain(device, resource, primary);
@@ -189,7 +194,7 @@ HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIM
     if (Succeeded(hr) && desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT))
         hr = AllocateBeside(device, FilledSizeCounter(desc), resource.filledSize);
     if (Succeeded(hr) && desc.Binds(D3D10_DDI_BIND_PRESENT) && desc.sampleCount > 1)
-        hr = AllocateBeside(device, ResolveSurface(desc, primary), resource.resolveSurface);
+        hr = AllocateResolveSurface(device, resource, primary);
     return hr;
 }
 

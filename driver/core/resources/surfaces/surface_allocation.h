@@ -11,6 +11,9 @@ HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIM
 // The resource's `mapCopy`, unless it is there already.
 HRESULT AllocateMapCopy(Device& device, Resource& resource);
 
+// The same for its `resolveSurface`, which only back buffers have from the start.
+HRESULT AllocateResolveSurface(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary = nullptr);
+
 // What some adapters need behind a vertex buffer.
 uint32_t GuardBytes(const Device& device, const ResourceDesc& desc);
 

@@ -52,6 +52,37 @@ TEST_F(SUITE(Resolves), WriteTheMeanOfAllSamples) {
     }
 }
 
+// DXGI's copies of whole pictures keep the samples; others have the means in all of them.
+TEST_F(SUITE(Resolves), AreLeftOutWhereSamplesCanStay) {
+    const host::Texture texture{
+        .width = kWidth, .height = kHeight, .format = DXGI_FORMAT_R32_FLOAT, .bind = kTarget, .samples = 4};
+    const auto source = device.Create(texture), target = device.Create(texture);
+    FillSamples(*ResourceFrom(source));
+    const auto expectSamples = [&](float (*expected)(uint32_t, uint32_t)) {
+        device.Finish();
+        GpuAllocation& memory = ResourceFrom(target)->main;
+        ASSERT_EQ(LockAllocationForCpu(core, LockFlags::Read, memory), S_OK);
+        for (uint32_t sample = 0; sample < texture.samples; ++sample) {
+            std::vector<float> texels(kWidth * kHeight);
+            const LayoutRectangle all{.sample = sample, .rowBytes = kWidth * 4, .rows = kHeight};
+            ASSERT_TRUE(core.adapter.layouts->ReadRows(*memory.layout, memory.cpuAddress, all, texels.data(),
+                                                       kWidth * sizeof(float)));
+            for (uint32_t i = 0; i < texels.size(); ++i)
+                ASSERT_FLOAT_EQ(texels[i], expected(sample, i)) << "sample " << sample << ", texel " << i;
+        }
+    };
+    DXGI_DDI_ARG_BLT blt{.hDstResource = target,
+                         .DstRight = kWidth,
+                         .DstBottom = kHeight,
+                         .hSrcResource = source,
+                         .Rotate = DXGI_DDI_MODE_ROTATION_IDENTITY};
+    EXPECT_EQ(device.dxgi.Blt(blt), S_OK);
+    expectSamples(ValueOf);
+    blt.Flags = kBltConvert;
+    EXPECT_EQ(device.dxgi.Blt(blt), S_OK);
+    expectSamples([](uint32_t, uint32_t texel) { return static_cast<float>(texel + 1) * 1.5f; });
+}
+
 TEST_F(SUITE(Resolves), RefuseSourcesOfOneSample) {
     const host::Texture texture{.width = 8, .height = 8, .bind = kTarget};
     device.ResourceResolveSubresource(device.Create(texture), 0, device.Create(texture), 0, texture.format);
