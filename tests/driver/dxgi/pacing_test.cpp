@@ -83,7 +83,7 @@ TEST_P(Pacing, SlowsStillPicturesDown) {
         // What the GPU finds is known at the next present.
         paced.Show(kRed);
         EXPECT_EQ(paced.Show(kRed), 0);
-        EXPECT_EQ(paced.PresentsUntilSleep(), 2u);
+        EXPECT_EQ(paced.PresentsUntilSleep(), 4u);
         paced.device.Finish();
         EXPECT_THAT(paced.device.Contents(paced.chain.FrontBuffer()), Each(kGreenTexel));
     }
@@ -110,11 +110,11 @@ TEST_P(Pacing, SeesAPartOfThePictureMove) {
     EXPECT_EQ(paced.Show(kGreen), 0);
 }
 
-// After seven pictures that move, nobody looks for 28 presents. Then two comparisons have to be read first.
+// When the seventh of them moves, nobody looks for 28 presents. The next one only sees what was found before.
 TEST_P(Pacing, PausesWhilePicturesMove) {
     PacedDevice paced(GetParam());
     paced.ShowMoving(8);
-    EXPECT_EQ(paced.PresentsUntilSleep(), 27u + 2 + 2);
+    EXPECT_EQ(paced.PresentsUntilSleep(), 27u + 1 + 2);
 }
 
 TEST_P(Pacing, EndsWithTheSizeOfThePicture) {
@@ -168,7 +168,7 @@ TEST_P(Pacing, NeedsToReadWhatTheGpuFound) {
         EXPECT_EQ(paced.Show(kGreen), 0);
         EXPECT_EQ(paced.adapter.kernel.CancelFailures(), 0u);
     }
-    EXPECT_GT(paced.Show(kGreen), 0);
+    EXPECT_GT(paced.ShowStill(2).back(), 0);
 }
 
 TEST_P(Pacing, NeedsMemory) {

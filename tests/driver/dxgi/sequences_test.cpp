@@ -362,7 +362,7 @@ private:
 
     // Each copy rounds once more.
     void ExpectTexels(const Picture& picture, UINT subresource, const std::vector<std::byte>& bytes, const char* how) {
-        constexpr float kRounding = 0.03f;
+        constexpr float kRounding = 0.02f;
         const Texels& expected = picture.subresources[subresource];
         const INT width = picture.SizeOf(subresource).width;
         ASSERT_EQ(bytes.size(), expected.size() * picture.format->texelBytes);
