@@ -10,6 +10,7 @@ const BuiltinKernel kJoinDepthStencilKernel = KernelOf<KernelNumber::JoinDepthSt
 const BuiltinKernel kReduceTexelsKernel = KernelOf<KernelNumber::ReduceTexels, 64, 64>();
 const BuiltinKernel kReduceSlicesKernel = KernelOf<KernelNumber::ReduceSlices, 128, 128>();
 const BuiltinKernel kCompareTexelsKernel = KernelOf<KernelNumber::CompareTexels, 192, 192>();
+const BuiltinKernel kSeparateChannelsKernel = KernelOf<KernelNumber::SeparateChannels, 192, 320>();
 
 const std::array<BuiltinKernel, 8> kResolveKernels = {
     KernelOf<KernelNumber::Resolve2, 320, 320, 640>(),

@@ -31,6 +31,7 @@ extern const BuiltinKernel kJoinDepthStencilKernel;
 extern const BuiltinKernel kReduceTexelsKernel;
 extern const BuiltinKernel kReduceSlicesKernel;
 extern const BuiltinKernel kCompareTexelsKernel;
+extern const BuiltinKernel kSeparateChannelsKernel;
 extern const std::array<BuiltinKernel, 8> kResolveKernels;
 
 // --- for the files of the families -----------------------------------------------------------------------------------

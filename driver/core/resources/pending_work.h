@@ -44,6 +44,7 @@ struct PendingCopy {
     std::function<HRESULT(Device&)> copy;              // reports its failure, and then waits for the next use
     bool busy = false;                                 // being carried out
     std::vector<std::unique_ptr<Resource>> destroyed;  // by the application, while the copy still needs them
+    const Resource* destination = nullptr;             // when all of it is replaced
 
     bool IsWaiting() const { return copy && !busy; }
 };

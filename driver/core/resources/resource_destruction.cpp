@@ -13,6 +13,11 @@ bool IsAwaited(const Resource& resource) {
     return resource.desc.IsShared() || resource.pendingCopy.use_count() > 1;
 }
 
+void DropCopyTo(Resource& resource) {
+    PendingCopy* const copy = resource.pendingCopy.get();
+    if (copy && copy->destination == &resource && copy->IsWaiting()) copy->copy = {};
+}
+
 }  // namespace
 
 void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
@@ -22,6 +27,7 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
 
     // What waits for its turn finds the resource through its handle.
     ReplayRecordedCalls(device);
+    DropCopyTo(*ResourceFrom(hResource));
     if (IsAwaited(*ResourceFrom(hResource)) && Failed(ResolvePendingCopy(device, *ResourceFrom(hResource))))
         ResourceFrom(hResource)->pendingCopy->copy = {};  // later there would be nothing to copy from
 

@@ -86,6 +86,18 @@ void CompareTexels(PassPixel& pixel) {
     pixel.Write(0, {std::bit_cast<uint32_t>(brightness), std::bit_cast<uint32_t>(change)});
 }
 
+// Attribute 1 is in the middle of the neighbours. Each target takes a byte of every one, side by side.
+void SeparateChannels(PassPixel& pixel) {
+    const auto neighbours = static_cast<int32_t>(pixel.Constant(0));
+    const auto [x, y] = pixel.TexelAt(1);
+    for (uint32_t channel = 0; channel < 3; ++channel) {
+        uint32_t bytes = 0;
+        for (int32_t i = 0; i < neighbours; ++i)
+            bytes |= (pixel.Fetch(0, x - neighbours / 2 + i, y)[0] >> 8 * channel & 0xFF) << 8 * i;
+        pixel.Write(channel + 1, {bytes});
+    }
+}
+
 // Integers have no mean that anybody would want.
 template <uint32_t kSamples>
 void Resolve(PassPixel& pixel) {
@@ -103,6 +115,7 @@ constexpr PixelKernel kKernels[] = {
     {KernelNumber::ReduceTexels, EachPixel<ReduceTexels>},
     {KernelNumber::ReduceSlices, EachPixel<ReduceSlices>},
     {KernelNumber::CompareTexels, EachPixel<CompareTexels>},
+    {KernelNumber::SeparateChannels, EachPixel<SeparateChannels>},
     {KernelNumber::Resolve2, EachPixel<Resolve<2>>},
     {KernelNumber::Resolve4, EachPixel<Resolve<4>>},
     {KernelNumber::Resolve8, EachPixel<Resolve<8>>},

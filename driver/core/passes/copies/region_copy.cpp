@@ -5,11 +5,16 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/copies/buffer_copy.h"
+#include "driver/core/passes/copies/channel_copy.h"
+#include "driver/core/passes/copies/deferral.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
+#include "driver/core/resources/cpu_access/upload_buffer.h"
+#include "driver/core/resources/surfaces/channel_layout.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace CORE {
 namespace {
@@ -40,17 +45,43 @@ HRESULT Report(Device& device, HRESULT hr) {
     return hr;
 }
 
-HRESULT CopyThroughTemporary(Device& device, const Copy& copy) {
+bool OverlapsInBuffer(const Device& device, const Copy& copy) {
+    return copy.IsInBuffers() && OverlapsItself(device, copy);
+}
+HRESULT CopyThroughBuffer(Device& device, const Copy& copy) {
     GpuAllocation temporary;
-    if (copy.IsInBuffers()) {
-        const uint32_t size = copy.extent.width;
-        HRESULT hr = CreateInternalAllocation(device, AllocationKind::DataBlob, size, temporary);
-        if (Failed(hr)) return Report(device, hr);
-        hr = CopyBytes(device, {temporary}, copy.FromBytes(), size);
-        return Failed(hr) ? hr : CopyBytes(device, copy.ToBytes(), {temporary}, size);
-    }
+    const uint32_t size = copy.extent.width;
+    HRESULT hr = CreateInternalAllocation(device, AllocationKind::DataBlob, size, temporary);
+    if (Failed(hr)) return Report(device, hr);
+    hr = CopyBytes(device, {temporary}, copy.FromBytes(), size);
+    return Failed(hr) ? hr : CopyBytes(device, copy.ToBytes(), {temporary}, size);
+}
 
-    // The resource keeps a copy that is small, for the next time.
+uint32_t PitchOfRows(const Copy& copy) {
+    const D3D10_DDI_BOX box{0, 0, 0, static_cast<INT>(copy.extent.width), 1, 1};
+    return UploadPitch(RowBytesOf(copy.from.resource.desc.Format(), box), 1);
+}
+
+// Small parts of plain textures go through rows in the upload buffer.
+bool OverlapsInFewRows(const Device& device, const Copy& copy) {
+    const Resource& resource = copy.from.resource;
+    const ResourceDesc& desc = resource.desc;
+    return OverlapsItself(device, copy) && !desc.IsVolume() && !resource.depth && desc.sampleCount == 1 &&
+           desc.Format().planeCount == 1 && std::has_single_bit(desc.Format().elementBytes) &&
+           uint64_t{PitchOfRows(copy)} * copy.extent.height <= UploadBuffer::kSize;
+}
+HRESULT CopyThroughRows(Device& device, const Copy& copy) {
+    const uint32_t pitch = PitchOfRows(copy);
+    uint32_t offset = 0;
+    HRESULT hr = TakeUploadSpace(device, pitch * copy.extent.height, pitch, offset);
+    if (Failed(hr)) return Report(device, hr);
+    const LinearTexels rows{UploadsOf(device).memory, offset, pitch};
+    hr = CopyIntoRows(device, rows, copy.from, copy.extent);
+    return Failed(hr) ? hr : CopyRows(device, copy.to, rows, copy.extent);
+}
+
+// The resource keeps a copy that is small, for the next time.
+HRESULT CopyThroughTemporary(Device& device, const Copy& copy) {
     constexpr uint64_t kMostKeptBytes = 1 << 20;
     Resource& resource = copy.from.resource;
     if (const HRESULT hr = AllocateMapCopy(device, resource); Failed(hr)) return Report(device, hr);
@@ -90,6 +121,26 @@ HRESULT CopyBytes(Device& device, const Copy& copy) {
     return CopyBytes(device, copy.ToBytes(), copy.FromBytes(), copy.extent.width);
 }
 
+// What has one byte in each channel can be taken apart.
+bool TakesChannelsApart(const Device&, const Copy& copy) {
+    return !copy.to.resource.desc.IsBuffer() && NeighboursIn(copy.to.resource) && !NeighboursIn(copy.from.resource) &&
+           copy.from.resource.desc.Format().elementBytes == sizeof(uint32_t);
+}
+HRESULT TakeChannelsApart(Device& device, const Copy& copy) {
+    return TakeChannelsApart(device, copy.to, copy.from, copy.extent);
+}
+
+// All of a picture that is apart, as far as others can show it.
+bool StacksChannels(const Device&, const Copy& copy) {
+    const auto& [to, from, extent] = copy;
+    return !from.resource.desc.IsBuffer() && NeighboursIn(from.resource) && !NeighboursIn(to.resource) &&
+           to.subresource == 0 && from.subresource == 0 && extent.height == from.resource.desc.mip0.TexelHeight &&
+           to.resource.desc.mip0.TexelHeight >= 3 * extent.height;
+}
+HRESULT StackChannels(Device& device, const Copy& copy) {
+    return StackChannels(device, copy.to.resource, copy.from.resource);
+}
+
 bool Always(const Device&, const Copy&) {
     return true;
 }
@@ -103,9 +154,13 @@ struct Route {
     HRESULT (*run)(Device&, const Copy&);
 };
 constexpr Route kRoutes[] = {
+    {OverlapsInBuffer, CopyThroughBuffer},
+    {OverlapsInFewRows, CopyThroughRows},
     {OverlapsItself, CopyThroughTemporary},
     {IsSmallAndIdle, CopyOnCpu},
     {IsInBuffers, CopyBytes},
+    {TakesChannelsApart, TakeChannelsApart},
+    {StacksChannels, StackChannels},
     {Always, CopyTexels},
 };
 
@@ -127,25 +182,27 @@ void CopyRegion(Device& device, const CopySide& to, const CopySide& from, const 
         Run(device, {to, from, extent});
 }
 
-void CopyResource(Device& device, Resource& to, Resource& from) {
-    if (&to == &from) return;
+HRESULT CopyResource(Device& device, Resource& to, Resource& from) {
+    if (&to == &from) return S_OK;
     ReplayRecordedCalls(device);
     const bool isWhole = to.desc.SubresourceCount() == from.desc.SubresourceCount() && !to.desc.IsBuffer();
-    if (Failed(SettleMemory(device, from))) return;
-    if (Failed(isWhole ? ForgetContents(device, to) : SettleMemory(device, to))) return;
+    HRESULT hr = SettleMemory(device, from);
+    if (Succeeded(hr)) hr = isWhole ? ForgetContents(device, to) : SettleMemory(device, to);
     const uint32_t subresources = std::min(to.desc.SubresourceCount(), from.desc.SubresourceCount());
-    for (uint32_t i = 0; i < subresources; ++i) {
+    for (uint32_t i = 0; i < subresources && Succeeded(hr); ++i) {
         CopyExtent extent = ExtentOf(BoxOf(from.desc, i));
         if (to.desc.IsBuffer()) extent.width = std::min(extent.width, to.desc.ByteSize());
-        if (Failed(Run(device, {{to, i}, {from, i}, extent}))) return;
+        hr = Run(device, {{to, i}, {from, i}, extent});
     }
+    return hr;
 }
 
 // --- device functions ------------------------------------------------------------------------------------------------
 
 void DDI_CALL ResourceCopy(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc) {
     Resource *const to = ResourceFrom(hDst), *const from = ResourceFrom(hSrc);
-    if (to && from) CopyResource(DeviceFrom(hDevice), *to, *from);
+    Device& device = DeviceFrom(hDevice);
+    if (to && from && !DeferCopy(device, *to, *from)) CopyResource(device, *to, *from);
 }
 
 void DDI_CALL ResourceCopyRegion(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, UINT dstSubresource, UINT dstX,

@@ -154,4 +154,19 @@ HRESULT CopyRows(Device& device, const CopySide& to, const LinearTexels& rows, c
     });
 }
 
+HRESULT CopyIntoRows(Device& device, const LinearTexels& rows, const CopySide& from, const CopyExtent& extent) {
+    const TexelFormat format = RawTexelsOf(ElementBytesOf(from.resource, 0, from.copy));
+    const TexelArea area = AreaOf(from, 0, extent);
+    const PassRectangle rectangle = RectangleOfTexels({0, 0, area.width, area.height}, area);
+    PassSurface surfaces[] = {
+        SurfaceOfRows(device, rows.memory, rows.offset, rows.pitch, area.width, area.height, format, true),
+        Read(device, from, 0, 0, format),
+    };
+    InternalPass pass(device,
+                      {.kernel = kCopyTexelsKernel, .commands = kCopying, .width = area.width, .height = area.height});
+    pass.SetRectangles({&rectangle, 1});
+    pass.Draw(surfaces);
+    return pass.Finish();
+}
+
 }  // namespace CORE

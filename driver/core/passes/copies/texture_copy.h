@@ -41,5 +41,7 @@ struct LinearTexels {
     uint32_t pitch;
 };
 HRESULT CopyRows(Device& device, const CopySide& to, const LinearTexels& rows, const CopyExtent& extent);
+// The other way, but not for elements of 12 bytes.
+HRESULT CopyIntoRows(Device& device, const LinearTexels& rows, const CopySide& from, const CopyExtent& extent);
 
 }  // namespace CORE

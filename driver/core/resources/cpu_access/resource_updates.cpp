@@ -12,7 +12,6 @@
 #include "driver/core/resources/surfaces/surface_allocation.h"
 
 #include <algorithm>
-#include <bit>
 
 namespace CORE {
 namespace {
@@ -59,12 +58,6 @@ struct Rows {
     uint32_t bytes;  // of each
     uint32_t count;
 };
-
-// The GPU reads them as a surface whose rows begin at multiples of 64 bytes, and of its elements.
-uint32_t UploadPitch(uint32_t rowBytes, uint32_t elementBytes) {
-    constexpr uint32_t kAlignment = 64;
-    return RoundUp(rowBytes, std::has_single_bit(elementBytes) ? kAlignment : kAlignment * 3);
-}
 
 HRESULT UploadRows(Device& device, const Update& update, const D3D10_DDI_BOX& box, const Rows& rows, uint32_t pitch) {
     uint32_t offset = 0;
@@ -141,7 +134,7 @@ HRESULT UploadThroughCopy(Device& device, const Update& update) {
     WriteRows(device, copy, IndexOf(resource.desc, update.subresource), update.box, update.rows, PitchesOf(update));
     hr = StagingWriteBackPass(device, resource, update.subresource, update.box);
 
-    uint64_t& copyBytes = device.uploads->copyBytes;
+    uint64_t& copyBytes = UploadsOf(device).copyBytes;
     copyBytes += copy.surfaceSize;
     if (++resource.uploadsThroughCopy < kUploadsToKeep) DestroyAllocation(copy);
     if (copyBytes <= kMostCopyBytes || Failed(hr)) return hr;
@@ -169,7 +162,6 @@ HRESULT Upload(Device& device, const Update& update) {
     const ResourceDesc& desc = update.resource.desc;
     update.resource.onlyTexel.reset();
     if (const HRESULT hr = WriteInPlace(device, update); hr != D3DDDIERR_WASSTILLDRAWING) return hr;
-    if (!device.uploads) device.uploads = std::make_unique<UploadBuffer>();
     if (desc.IsBuffer()) return UploadBytes(device, update);
     return NeedsCopy(update.resource) ? UploadThroughCopy(device, update) : UploadTexels(device, update);
 }
@@ -178,7 +170,9 @@ HRESULT Upload(Device& device, const Update& update) {
 
 constexpr uint32_t kInputs = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER;
 
-bool IsWrittenByCpu(const ResourceDesc& desc, const D3D10_DDI_BOX* part, UINT copyFlags) {
+// Only the GPU knows whether the predicate holds.
+bool IsWrittenByCpu(const Device& device, const ResourceDesc& desc, const D3D10_DDI_BOX* part, UINT copyFlags) {
+    if (device.predicationEnabled) return false;
     if (desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER)) return true;
     const bool isWhole = !part || (part->left <= 0 && part->right >= static_cast<INT>(desc.ByteSize()));
     return desc.Binds(kInputs) && (isWhole || copyFlags != 0);
@@ -194,7 +188,7 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
     Device& device = DeviceFrom(hDevice);
     if (TakeMultiDrawRequest(device, hDst, dstSubresource, pDstBox, pSysMem)) return;
     const ResourceDesc& desc = resource->desc;
-    if (IsWrittenByCpu(desc, pDstBox, copyFlags)) {
+    if (IsWrittenByCpu(device, desc, pDstBox, copyFlags)) {
         WriteBuffer(device, *resource, pDstBox, pSysMem, copyFlags);
         return NoteCpuWrite(device, *resource);
     }
@@ -224,6 +218,8 @@ void DDI_CALL DefaultConstantBufferUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice,
     Resource* const buffer = ResourceFrom(hDst);
     if (!buffer) return;
     Device& device = DeviceFrom(hDevice);
+    if (device.predicationEnabled) [[unlikely]]
+        return ResourceUpdateSubresourceUP(hDevice, hDst, 0, pDstBox, pSysMem, 0, 0, copyFlags);
     WriteBuffer(device, *buffer, pDstBox, pSysMem, copyFlags);
     NoteCpuWrite(device, *buffer);
 }

@@ -3,6 +3,8 @@
 #include "driver/common/round_up.h"
 #include "driver/core/device/device.h"
 
+#include <bit>
+
 namespace CORE {
 namespace {
 
@@ -17,8 +19,18 @@ HRESULT Create(Device& device, GpuAllocation& memory) {
 
 }  // namespace
 
+UploadBuffer& UploadsOf(Device& device) {
+    if (!device.uploads) device.uploads = std::make_unique<UploadBuffer>();
+    return *device.uploads;
+}
+
+uint32_t UploadPitch(uint32_t rowBytes, uint32_t elementBytes) {
+    constexpr uint32_t kAlignment = 64;
+    return RoundUp(rowBytes, std::has_single_bit(elementBytes) ? kAlignment : kAlignment * 3);
+}
+
 HRESULT TakeUploadSpace(Device& device, uint32_t bytes, uint32_t alignment, uint32_t& offset) {
-    UploadBuffer& buffer = *device.uploads;
+    UploadBuffer& buffer = UploadsOf(device);
     if (!buffer.memory) {
         if (const HRESULT hr = Create(device, buffer.memory); Failed(hr)) return hr;
     }

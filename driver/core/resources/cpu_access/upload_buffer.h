@@ -13,6 +13,13 @@ struct UploadBuffer {
     uint64_t copyBytes = 0;  // of resources' copies that uploads went through instead, since the last flush for it
 };
 
+// Of the device, which has none before the first upload.
+UploadBuffer& UploadsOf(Device& device);
+
+// The pitch of rows there: they are a surface for the GPU, whose rows begin at multiples of 64 bytes and of its
+// elements.
+uint32_t UploadPitch(uint32_t rowBytes, uint32_t elementBytes);
+
 // Makes room from a multiple of the alignment on. Fresh memory takes over when this is full, so nobody waits.
 HRESULT TakeUploadSpace(Device& device, uint32_t bytes, uint32_t alignment, uint32_t& offset);
 

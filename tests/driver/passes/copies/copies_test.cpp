@@ -1,5 +1,5 @@
-// Copies against a model: whatever moves between resources, each holds what plain arrays of elements would.
-#include "tests/random_seed.h"
+// Copies between textures and buffers. What they leave in any order is mixed_work_test.cpp's.
+#include "tests/colors.h"
 #include "tests/resource_contents.h"
 
 namespace {
@@ -7,41 +7,70 @@ namespace {
 using host::Buffer;
 using host::Texture;
 
-class Copies : public DeviceTest {
-protected:
-    static constexpr int kSteps = 60;
-
-    uint32_t Below(uint32_t end) { return std::uniform_int_distribution<uint32_t>(0, end - 1)(random_); }
-
-    const uint32_t seed_ = RandomSeed();
-    const testing::ScopedTrace trace_{__FILE__, __LINE__, testing::Message() << "seed " << seed_};
-    std::mt19937 random_{seed_};
-};
+class Copies : public DeviceTest {};
 ON_BOTH_FAMILIES(Copies);
 
-TEST_P(Copies, MoveBytesBetweenBuffers) {
-    constexpr uint32_t kSize = 70000;
-    struct Contents {
-        D3D10DDI_HRESOURCE handle;
-        ByteVector bytes;
+// What the GPU still uses is written by the GPU itself, so that nobody waits for it.
+TEST_P(Copies, WaitForNobody) {
+    const Texture colors{.width = 40, .height = 30, .bind = kTarget | kSampled, .mips = 3};
+    const Texture kinds[] = {
+        colors,
+        {.width = 20, .height = 18, .depth = 6, .bind = kTarget | kSampled, .dimension = k3D},
+        {.width = 40, .height = 30, .format = DXGI_FORMAT_NV12, .bind = kSampled},
+        {.width = 40, .height = 30, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth},
+        {.width = 40, .height = 30, .format = DXGI_FORMAT_BC1_UNORM, .bind = kSampled},
     };
-    std::vector<Contents> buffers;
-    for (const UINT usage : {kDefault, kDefault, kStaging}) {
-        const ByteVector bytes = Pattern(kSize, static_cast<uint32_t>(buffers.size()));
-        const UINT bind = usage == kStaging ? 0 : kVertices;
-        buffers.push_back({device.Create(Buffer{.size = kSize, .bind = bind, .usage = usage}, bytes.data()), bytes});
+    const ByteVector contents = Pattern(40 * 30 * 8, 1);
+    const auto canary = device.Create(Texture{.bind = kTarget});
+    const auto buffer = device.Create(Buffer{.size = 3000, .bind = kVertices}),
+               copy = device.Create(Buffer{.size = 3000, .usage = kStaging});
+    std::vector<D3D10DDI_HRESOURCE> textures, copies;
+    for (const Texture& kind : kinds) {
+        textures.push_back(device.Create(kind));
+        copies.push_back(device.Create(kind));
     }
-    for (int step = 0; step < kSteps; ++step) {
-        Contents &to = buffers[Below(3)], &from = buffers[Below(3)];
-        const uint32_t unit = 1u << Below(5), longest = Below(2) ? 80 : kSize;
-        const uint32_t size = std::max(1 + Below(longest) / unit * unit, unit) / unit * unit;
-        const uint32_t source = Below(kSize - size + 1) / unit * unit, target = Below(kSize - size + 1) / unit * unit;
-        const D3D10_DDI_BOX box{static_cast<INT>(source), 0, 0, static_cast<INT>(source + size), 1, 1};
-        device.ResourceCopyRegion(to.handle, 0, target, 0, 0, from.handle, 0, &box, 0);
-        const ByteVector moved(&from.bytes[source], &from.bytes[source] + size);
-        std::ranges::copy(moved, &to.bytes[target]);
-    }
-    for (const Contents& buffer : buffers) ASSERT_EQ(ReadMapped(device, buffer.handle, Rows{kSize}), buffer.bytes);
+    const auto view = device.Create(host::ShaderResourceView{textures[0]});
+    const auto work = [&] {
+        for (size_t i = 0; i < textures.size(); ++i) {
+            device.Update(textures[i], contents.data(), 40 * 4, 40 * 30 * 4);
+            device.ResourceCopy(copies[i], textures[i]);
+        }
+        const D3D10_DDI_BOX part{100, 0, 0, 2000, 1, 1};
+        device.Update(buffer, contents.data(), 0, 0, 0, &part);
+        device.ResourceCopyRegion(buffer, 0, 200, 0, 0, buffer, 0, &part, 0);
+        device.ResourceCopy(copy, buffer);
+        device.GenMips(view);
+        device.Flush(0, 0);
+    };
+    work();
+    device.Finish();
+    adapter.kernel.SetGpuPace(host::Pace::Late);
+    const auto target = device.Create(host::RenderTargetView{canary});
+    const D3D10_DDI_RECT all{0, 0, 1, 1};
+    device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, target.pDrvPrivate, kRed.data(), &all, 1);
+    work();
+    work();
+    EXPECT_EQ(device.Contents(canary)[0], 0u) << "somebody had the GPU run";
+    device.Finish();
+    EXPECT_EQ(device.Contents(canary)[0], kRedTexel);
+}
+
+// Some adapters put off copies to staging textures that are sampled, until somebody uses one of the two.
+TEST_P(Copies, ToSampledStagingTexturesMayWait) {
+    AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+    info.Set(adapter_info::kProductFamily, GetParam() == Family::Kin9 ? 18 : 26);
+    host::Adapter deferring(info);
+    host::Device other(deferring);
+    constexpr Rows kRows{8 * 4, 8};
+    const auto from = other.Create(Texture{.width = 8, .height = 8, .bind = kSampled}),
+               to = other.Create(Texture{.width = 8, .height = 8, .bind = kSampled, .usage = kStaging});
+    const ByteVector contents = Pattern(kRows.Size(), 1);
+    other.Update(from, contents.data(), kRows.bytes);
+    other.ResourceCopy(to, from);
+    other.Finish();
+    EXPECT_THAT(other.Contents(to), testing::Each(0u));
+    other.Destroy(from);
+    EXPECT_EQ(ReadMapped(other, to, kRows), contents);
 }
 
 // Depth and stencil lie apart in what is drawn to, and together elsewhere.

@@ -16,6 +16,7 @@ const std::vector<std::vector<TextureCase>> kGroups = {
         {"array with mips", {.width = 50, .height = 33, .bind = kTarget | kSampled, .mips = 4, .slices = 3}},
         {"its like", {.width = 50, .height = 33, .bind = kTarget | kSampled, .mips = 4, .slices = 3}},
         {"its staging texture", {.width = 50, .height = 33, .usage = kStaging, .mips = 4, .slices = 3}},
+        {"its sampled staging texture", {.width = 50, .height = 33, .bind = kSampled, .usage = kStaging, .mips = 4, .slices = 3}},
         {"single", {.width = 50, .height = 33, .bind = kTarget | kSampled | kAccessed}},
         {"1D array", {.width = 77, .format = DXGI_FORMAT_R32_FLOAT, .bind = kSampled, .slices = 2, .dimension = k1D}},
         {"volume", {.width = 20, .height = 18, .depth = 6, .bind = kTarget | kSampled, .mips = 3, .dimension = k3D}},
@@ -432,7 +433,7 @@ protected:
 ON_BOTH_FAMILIES(MixedWork);
 
 TEST_P(MixedWork, LeavesEveryTexelRight) {
-    Run(InfoWith(GetParam(), {}), 300);
+    Run(host::DefaultAdapterInfo(GetParam()), 300);
 }
 
 TEST_P(MixedWork, LeavesEveryTexelRightOnEveryAdapter) {
@@ -440,10 +441,10 @@ TEST_P(MixedWork, LeavesEveryTexelRightOnEveryAdapter) {
     const SwitchedOn compression("RenderCompression"), hierarchy("HierarchicalDepth");
     AdapterInfo little = InfoWith(GetParam(), {kBindingTablePoolRequired});
     for (const auto size : {kLocalMemorySize, kSharedMemorySize}) little.Set(size, 1 << 20);
-    for (const AdapterInfo& info :
-         {InfoWith(GetParam(), {}), InfoWith(GetParam(), {kHardwareBindingTables, kGatherPool}), little,
-          InfoWith(GetParam(), {kNoDomainCache, kExtraState, kPeriodicStall})})
-        Run(info, 200);
+    AdapterInfo deferring = InfoWith(GetParam(), {kNoDomainCache, kExtraState, kPeriodicStall});
+    deferring.Set(kProductFamily, GetParam() == Family::Kin9 ? 18 : 26);  // copies to staging textures wait
+    const AdapterInfo editing = InfoWith(GetParam(), {kHardwareBindingTables, kGatherPool});
+    for (const AdapterInfo& info : {host::DefaultAdapterInfo(GetParam()), editing, little, deferring}) Run(info, 200);
 }
 
 }  // namespace

@@ -1,0 +1,54 @@
+#include "driver/core/passes/copies/deferral.h"
+
+#include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/passes/copies/region_copy.h"
+#include "driver/core/resources/pending_work.h"
+
+#include <algorithm>
+
+namespace CORE {
+namespace {
+
+bool MayAwaitCopies(const Device& device, const Resource& resource) {
+    constexpr uint32_t kProducts[] = {18, 19, 20, 26};
+    constexpr uint32_t kNeverMisc = D3D10_DDI_RESOURCE_MISC_SHARED | D3D11_DDI_RESOURCE_MISC_DRAWINDIRECT_ARGS |
+                                    D3D11_1DDI_RESOURCE_MISC_RESTRICTED_CONTENT | D3DWDDM1_3DDI_RESOURCE_MISC_TILED |
+                                    D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
+    constexpr uint32_t kNeverBinds = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER |
+                                     D3D10_DDI_BIND_CONSTANT_BUFFER | D3D10_DDI_BIND_STREAM_OUTPUT;
+    constexpr uint32_t kBinds = D3D10_DDI_BIND_SHADER_RESOURCE | D3D10_DDI_BIND_RENDER_TARGET |
+                                D3D10_DDI_BIND_DEPTH_STENCIL | D3D11_DDI_BIND_UNORDERED_ACCESS;
+    const ResourceDesc& desc = resource.desc;
+    return std::ranges::find(kProducts, device.traits.productFamily) != std::end(kProducts) && !desc.Has(kNeverMisc) &&
+           !desc.Binds(kNeverBinds) && desc.Binds(kBinds) && resource.mappedSubresources == 0;
+}
+
+// Only a copy that replaces everything makes the one before it superfluous.
+bool MayWait(const Device& device, const Resource& to, const Resource& from) {
+    const bool isStaging = to.desc.usage == D3D10_DDI_USAGE_STAGING || from.desc.usage == D3D10_DDI_USAGE_STAGING;
+    const auto shapeOf = [](const ResourceDesc& desc) {
+        return std::tuple(desc.mip0.TexelWidth, desc.mip0.TexelHeight, desc.mip0.TexelDepth, desc.mipLevels,
+                          desc.arraySize);
+    };
+    return isStaging && !device.predicationEnabled && shapeOf(to.desc) == shapeOf(from.desc) &&
+           MayAwaitCopies(device, to) && MayAwaitCopies(device, from);
+}
+
+}  // namespace
+
+bool DeferCopy(Device& device, Resource& to, Resource& from) {
+    if (&to == &from || !MayWait(device, to, from)) return false;
+    ReplayRecordedCalls(device);
+    const bool replacesOne = to.pendingCopy && to.pendingCopy->destination == &to && to.pendingCopy->IsWaiting();
+    if (replacesOne) to.pendingCopy->copy = {};
+    for (Resource* const resource : {&from, &to})  // each can have one copy waiting
+        if (resource->pendingCopy && Failed(ResolvePendingCopy(device, *resource))) return true;
+
+    const auto copy = [&to, &from](Device& user) { return CopyResource(user, to, from); };
+    to.pendingCopy = from.pendingCopy = std::make_shared<PendingCopy>(copy);
+    to.pendingCopy->destination = &to;
+    device.marks.stateDirty |= MaskOf(StateGroup::Outputs) | to.boundMask | from.boundMask;
+    return true;
+}
+
+}  // namespace CORE
