@@ -14,7 +14,7 @@ constexpr D3D10_DDI_RECT kPart = {8, 8, 56, 56};  // a clear of the whole buffer
 
 // A swap chain whose batches nobody runs.
 struct Scene {
-    explicit Scene(Family family) : adapter(family) {}
+    explicit Scene(Family family) : adapter(family) { adapter.kernel.SetGpuPace(host::Pace::Late); }
 
     host::Adapter adapter;
     host::Device device{adapter};
@@ -34,7 +34,7 @@ struct Scene {
         device.ResourceCopyRegion(copied, 0, 16, 4, 0, source, 0, &part, 0);
     }
 
-    // The texture is busy as long as nobody runs the batches that use it.
+    // Into a texture that the GPU is busy with; else the CPU would write it, and submit nothing.
     void Upload() {
         const D3D10_DDI_BOX part{0, 0, 0, 16, 16, 1};
         device.Update(copied, texels.data(), 64, 0, 0, &part);
@@ -72,10 +72,12 @@ void CompareWithCopy(benchmark::State& state, Scene& scene, size_t bytes, Work w
 void Pass(benchmark::State& state, Family family, void (Scene::*pass)()) {
     constexpr size_t kPasses = 16;
     Scene scene(family);
-    const size_t one = scene.SubmittedBy([&] { (scene.*pass)(); });
+    const size_t one = scene.SubmittedBy([&] { scene.Copy(), (scene.*pass)(); });
     const size_t several = scene.SubmittedBy([&] {
+        scene.Copy();
         for (size_t i = 0; i <= kPasses; ++i) (scene.*pass)();
     });
+    scene.Copy();
     CompareWithCopy(state, scene, (several - one) / kPasses, [&] { (scene.*pass)(); });
 }
 BENCHMARK_CAPTURE(Pass, Kin9Clear, Family::Kin9, &Scene::ClearByTurns)->UseManualTime();

@@ -86,6 +86,33 @@ void MeasureBuffers(Application& app) {
         [&] { device.Update(constants, contents.data()); });
 }
 
+void MeasureCopies(Application& app) {
+    host::Device& device = app.device;
+    const host::Texture shape{.width = 64, .height = 64, .bind = D3D10_DDI_BIND_SHADER_RESOURCE, .mips = 7};
+    const Handle to = device.Create(shape), from = device.Create(shape), texture = device.Create(shape);
+    const std::vector<std::byte> contents(64 * 64 * 4);
+    const D3D10_DDI_BOX part{8, 8, 0, 40, 24, 1}, bytes{0, 0, 0, 64, 1, 1};
+    const auto endBatch = [&](int i) { app.EndBatch(i); };
+    // Each in a state that the one before has changed.
+    const auto copyElsewhere = [&](int i) {
+        app.EndBatch(i);
+        device.ResourceCopyRegion(texture, 1, 0, 0, 0, from, 1, nullptr, 0);
+    };
+    Measure("ResourceCopyRegion, of a texture", copyElsewhere,
+            [&] { device.ResourceCopyRegion(to, 0, 16, 4, 0, from, 0, &part, 0); });
+    Measure("ResourceCopy, 7 mips", endBatch, [&] { device.ResourceCopy(to, from); });
+    Measure("UpdateSubresource, 2 KiB of a busy texture", copyElsewhere, [&] {
+        ResourceFrom(texture)->main.lastUseFence = app.core.commands.batchFence;
+        device.Update(texture, contents.data(), 32 * 4, 0, 0, &part);
+    });
+
+    const Handle buffer = device.Create(host::Buffer{.size = 4096, .bind = D3D10_DDI_BIND_VERTEX_BUFFER}),
+                 other = device.Create(host::Buffer{.size = 4096, .bind = D3D10_DDI_BIND_VERTEX_BUFFER});
+    Measure("ResourceCopyRegion, 64 B of a buffer", endBatch,
+            [&] { device.ResourceCopyRegion(buffer, 0, 64, 0, 0, other, 0, &bytes, 0); });
+    Measure("ResourceCopy, 4 KiB of a buffer", endBatch, [&] { device.ResourceCopy(buffer, other); });
+}
+
 void MeasureDraws(Application& app) {
     DrawnScene scene(app.device);
     const auto endBatch = [&](int i) { app.EndBatch(i); };
@@ -115,6 +142,7 @@ void MeasureAll() {
     MeasureFlushes(app);
     MeasureClears(app);
     MeasureBuffers(app);
+    MeasureCopies(app);
     MeasureDraws(app);
     const host::Texture texture{.width = 16, .height = 16, .bind = D3D10_DDI_BIND_SHADER_RESOURCE};
     MeasureObject(app, "Create a 16x16 texture", "Destroy a 16x16 texture", texture);
