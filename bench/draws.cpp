@@ -1,4 +1,4 @@
-// What the driver needs for a draw, against copying the bytes that it submits for it.
+// What the driver needs for a draw or a dispatch, against copying the bytes that it submits for it.
 #include "bench/drawn_scene.h"
 #include "bench/ratio.h"
 #include "driver/core/device/device.h"
@@ -10,10 +10,18 @@ namespace {
 
 // Its batches are run by nobody.
 struct Scene {
-    Scene() { adapter.kernel.SkipBatches(); }
+    Scene() {
+        adapter.kernel.SkipBatches();
+        device.CsSetShader(device.Create(ShaderFromText(kShaderOfStage[static_cast<size_t>(Stage::Compute)])));
+    }
 
     void Draw() { drawn.Draw(); }
     void DrawOther() { drawn.DrawOther(); }
+    // As many as wait for one another: the last one runs them all.
+    void Dispatch() {
+        constexpr int kMostWaiting = 64;
+        for (int i = 0; i < kMostWaiting; ++i) device.Dispatch(1, 1, 1);
+    }
 
     // Of commands and of all that they point to.
     size_t BytesWritten() const {
@@ -41,6 +49,7 @@ void Draw(benchmark::State& state, void (Scene::*draw)()) {
 }
 BENCHMARK_CAPTURE(Draw, Plain, &Scene::Draw)->UseManualTime();
 BENCHMARK_CAPTURE(Draw, WithOtherConstantsAndTexture, &Scene::DrawOther)->UseManualTime();
+BENCHMARK_CAPTURE(Draw, Dispatches, &Scene::Dispatch)->UseManualTime();
 
 }  // namespace
 }  // namespace CORE

@@ -99,7 +99,7 @@ static_assert(sizeof(PushedVector) == 2);
 struct CompiledProgram {
     uint32_t stage = 0;  // program type of the tokens: 0 pixel, 1 vertex, 2 geometry, 3 hull, 4 domain, 5 compute
 
-    // One; domain programs may have a second one. Pixel programs: for 8, 16 and 32 lanes, whichever exist.
+    // One; domain and compute programs may have a second one. Pixel programs: for 8, 16 and 32 lanes, whichever exist.
     std::array<Kernel, 3> kernels{};
     uint32_t programFlow = 0;       // code: 1 and 4 of 0 to 5 are single program flow
     uint32_t maximumThreads = 0;    // less one. Kin11 takes the adapter's counts instead
@@ -266,7 +266,26 @@ struct CompiledPixelProgram : CompiledProgram {
     std::array<uint32_t, 2> sizeFigures{};
 };
 
+// Dispatches in a row that pass two images back and forth can run as one, where a program has a second kernel for that:
+// each of its groups keeps to one row of the images, or to one column, and does there what all the dispatches would do.
+// That kernel's constant data begins with this.
+//
+// It reads and writes the images as unordered access views alone: those that the first, the third ... dispatch write at
+// their usual entries of the binding table, those of the others at entries that compute programs have no other use for.
+struct FusedThreadData {
+    static constexpr uint32_t kOddImages = 1;        // entry of slot 0; slot 1 follows
+    static constexpr uint32_t kConstantBuffers = 4;  // slots whose contents may differ between the dispatches
+
+    uint32_t dispatches = 0;
+    uint32_t groups = 0;
+    uint32_t lanes = 0;  // of a thread
+    uint32_t reserved = 0;
+    std::array<uint32_t, kConstantBuffers> constantSteps{};  // vectors from one dispatch's constants to the next one's
+};
+
 struct CompiledComputeProgram : CompiledProgram {
+    enum class Fusing : uint32_t { No, Rows, Columns };
+
     uint32_t width = 0;         // 0, 1, 2: 8, 16, 32 lanes
     uint32_t lanesInGroup = 0;  // product of the group's dimensions
     uint32_t threadsInGroup = 0;
@@ -288,6 +307,9 @@ struct CompiledComputeProgram : CompiledProgram {
     uint32_t groupScaleX = 0;  // both 0: groups are counted as the application does
     uint32_t groupScaleY = 0;
     bool swapsGroups = false;  // X and Y
+
+    Fusing fusing = Fusing::No;  // what a group of the second kernel keeps to
+    std::array<uint32_t, FusedThreadData::kConstantBuffers> fusedConstants{};  // bytes that it reads of each buffer
 
     bool wantsVariant = false;  // the same shader with these two options may be faster
     uint32_t variantWidth = 0;

@@ -17,5 +17,7 @@ inline constexpr AdapterField<uint32_t> kSubslicePlaces{1601};  // Kin11: with t
 inline constexpr AdapterBit kSharedMemoryFrom16K{828, 1};
 inline constexpr AdapterBit kSharedMemoryFrom8K{828, 2};
 inline constexpr AdapterBit kRaisesSharedMemory{608, 1};
+inline constexpr AdapterBit kResetsForWideDispatches{kMoreFreeFlags, 16};  // of 32 lanes
+inline constexpr AdapterBit kControlsDispatches{kMoreFreeFlags, 17};       // Kin9: by a register around each
 
 }  // namespace adapter_info

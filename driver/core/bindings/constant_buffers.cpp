@@ -83,6 +83,12 @@ void SetComputeConstants(Device& device, uint32_t firstSlot, std::span<const D3D
 
 }  // namespace
 
+void LengthenComputeConstants(Device& device, uint32_t slot, uint32_t bytes) {
+    BoundConstants constants = device.bindings.At(Stage::Compute).constants[slot];
+    constants.size += bytes;
+    SetTableEntry(device, Stage::Compute, kFirstConstantBufferIndex + slot, PutSurfaceState(device, constants));
+}
+
 void ForgetConstantBuffer(Device& device, Resource& buffer) {
     for (uint32_t stage = 0; stage < kStages; ++stage) {
         for (uint32_t& slots = buffer.boundCbSlots[stage]; slots != 0; slots &= slots - 1) {
@@ -105,9 +111,14 @@ void DDI_CALL CsSetConstantBuffers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UIN
                                    const D3D10DDI_HRESOURCE* phBuffers, const UINT* pFirstConstant,
                                    const UINT* pNumConstants) {
     const auto buffers = WithinSlots(startSlot, count, phBuffers, kConstantBufferSlots);
-    const size_t ranges = pFirstConstant && pNumConstants ? buffers.size() : 0;
-    RecordForDispatch<SetComputeConstants>(DeviceFrom(hDevice), startSlot, buffers, std::span(pFirstConstant, ranges),
-                                           std::span(pNumConstants, ranges));
+    const bool hasRanges = pFirstConstant && pNumConstants;
+    const size_t ranges = hasRanges ? buffers.size() : 0;
+    RecordedBindings* const now = RecordForDispatch<SetComputeConstants>(
+        DeviceFrom(hDevice), startSlot, buffers, std::span(pFirstConstant, ranges), std::span(pNumConstants, ranges));
+    if (!now) return;
+    for (uint32_t i = 0, slot = startSlot; i < buffers.size() && slot < now->constants.size(); ++i, ++slot)
+        now->constants[slot] = hasRanges ? PartOf(buffers[i], pFirstConstant + i, pNumConstants + i)
+                                         : PartOf(buffers[i], nullptr, nullptr);
 }
 
 }  // namespace CORE

@@ -57,8 +57,9 @@ GRAPHICS_STAGES(SET_SHADER_RESOURCES)
 
 void DDI_CALL CsSetShaderResources(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,
                                    const D3D10DDI_HSHADERRESOURCEVIEW* phViews) {
-    RecordForDispatch<SetComputeResources>(DeviceFrom(hDevice), startSlot,
-                                           WithinSlots(startSlot, count, phViews, kResourceSlots));
+    const Views views = WithinSlots(startSlot, count, phViews, kResourceSlots);
+    if (RecordedBindings* const now = RecordForDispatch<SetComputeResources>(DeviceFrom(hDevice), startSlot, views))
+        NoteBound(now->read, startSlot, views);
 }
 
 // --- read after write ------------------------------------------------------------------------------------------------

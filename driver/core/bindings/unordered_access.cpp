@@ -39,6 +39,18 @@ void SetHiddenCounters(Device& device, std::span<const D3D11DDI_HUNORDEREDACCESS
     }
 }
 
+void BindComputeUavs(Device& device, uint32_t tableIndex, std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views) {
+    for (const auto handle : views)
+        if (const View* const view = LivingView<UnorderedAccessView>(handle))
+            PrepareUav(device, *view, StateGroup::CsUavs);
+    if (!BeginComputeCall(device, SurfacesNeed(views.size()))) return;
+    for (uint32_t i = 0; i < views.size(); ++i) {
+        UnorderedAccessView* const view = LivingView<UnorderedAccessView>(views[i]);
+        SetTableEntry(device, Stage::Compute, tableIndex + i,
+                      view ? AllocSurfaceState(device, UavSurface(device, *view)) : kNullSurface);
+    }
+}
+
 // --- the compute stage -----------------------------------------------------------------------------------------------
 
 namespace {
@@ -46,15 +58,17 @@ namespace {
 using Views = std::span<const D3D11DDI_HUNORDEREDACCESSVIEW>;
 
 void SetUavs(Device& device, uint32_t firstSlot, Views views) {
-    for (const auto handle : views)
-        if (const View* const view = LivingView<UnorderedAccessView>(handle))
-            PrepareUav(device, *view, StateGroup::CsUavs);
-    if (!BeginComputeCall(device, SurfacesNeed(views.size()))) return;
-    for (uint32_t i = 0; i < views.size(); ++i) {
-        UnorderedAccessView* const view = LivingView<UnorderedAccessView>(views[i]);
-        SetTableEntry(device, Stage::Compute, kFirstUavIndex + firstSlot + i,
-                      view ? AllocSurfaceState(device, UavSurface(device, *view)) : kNullSurface);
+    BindComputeUavs(device, kFirstUavIndex + firstSlot, views);
+}
+
+// The runtime gives counts with every call, mostly for views that have none.
+bool SetsCounters(Views views, const UINT* counts) {
+    if (!counts) return false;
+    for (size_t i = 0; i < views.size(); ++i) {
+        const auto* const view = ViewFrom<UnorderedAccessView>(views[i]);
+        if (view && view->counter && counts[i] != kKeepHiddenCounter) return true;
     }
+    return false;
 }
 
 }  // namespace
@@ -63,9 +77,10 @@ void DDI_CALL CsSetUnorderedAccessViews(D3D10DDI_HDEVICE hDevice, UINT startSlot
                                         const D3D11DDI_HUNORDEREDACCESSVIEW* phViews, const UINT* pInitialCounts) {
     Device& device = DeviceFrom(hDevice);
     const Views views = WithinSlots(startSlot, count, phViews, kUavSlots);
-    if (pInitialCounts)
+    if (SetsCounters(views, pInitialCounts))
         RecordOrRun<SetHiddenCounters, CallKind::Work>(device, views, std::span(pInitialCounts, views.size()));
-    RecordForDispatch<SetUavs>(device, startSlot, views);
+    if (RecordedBindings* const now = RecordForDispatch<SetUavs>(device, startSlot, views))
+        NoteBound(now->written, startSlot, views);
 }
 
 }  // namespace CORE

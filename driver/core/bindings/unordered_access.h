@@ -19,4 +19,7 @@ SurfaceState UavSurface(Device& device, UnorderedAccessView& view);
 void SetHiddenCounters(Device& device, std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views,
                        std::span<const UINT> counts);
 
+// Puts views into the compute stage's table, from this entry on.
+void BindComputeUavs(Device& device, uint32_t tableIndex, std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views);
+
 }  // namespace CORE

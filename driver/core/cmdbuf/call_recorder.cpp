@@ -31,28 +31,29 @@ void CallRecorder::Replay(Device& device) {
             recorder.mode_ = Mode::Idle;
             recorder.groupCount_ = 0;
             recorder.used_ = 0;
+            recorder.newest = {};
         }
     };
     {
         const End end{*this};
         mode_ = Mode::Replaying;
-        stateBatch_ = 0;
+        statePlace_ = {};
         for (uint32_t group = 0; group < groupCount_; ++group) RunGroup(device, group);
     }
     if (Succeeded(EnsureSpace(device, {.commands = kPipelineSwitchBytes}))) ReturnTo3DPipeline(device);
 }
 
 bool CallRecorder::SetState(Device& device, uint32_t group) {
-    const uint64_t& batch = device.commands.batchFence;
-    if (stateBatch_ != batch) groupsWithState_ = 0;
-    stateBatch_ = batch;
+    const StatePlace place = PlaceOfState(device);
+    if (statePlace_ != place) groupsWithState_ = 0;
+    statePlace_ = place;
     for (; groupsWithState_ <= group; ++groupsWithState_) {
         const auto [first, last] = groups_[groupsWithState_];
         for (Call* call = first; call != last; call = call->next) {
             if (call->isDone) continue;
             call->isDone = call->kind == CallKind::Work;
             call->run(device, *call);
-            if (restart_ || stateBatch_ != batch) return false;
+            if (restart_ || PlaceOfState(device) != place) return false;
         }
     }
     return true;
@@ -69,7 +70,7 @@ void CallRecorder::RunGroup(Device& device, uint32_t group) {
             dispatch->run(device, *dispatch);
             if (!restart_) return;
         }
-        stateBatch_ = 0;
+        statePlace_ = {};
     }
     ReportError(device, E_OUTOFMEMORY, ErrorSite::Replay);
 }

@@ -6,7 +6,8 @@
 //     RecordOrRun<EndQuery, CallKind::Work>(device, hQuery);
 #pragma once
 
-#include "driver/core/device/device.h"
+#include "driver/core/cmdbuf/recorded_bindings.h"
+#include "driver/core/cmdbuf/state_place.h"
 
 #include <cstddef>
 #include <memory>
@@ -15,6 +16,8 @@
 #include <tuple>
 
 namespace CORE {
+
+struct FusedDispatches;
 
 // State is set again when a flush takes it away. Work is done once.
 enum class CallKind : uint8_t { State, Work };
@@ -40,6 +43,17 @@ public:
     void Replay(Device& device);
 
     void ReleaseMemory() { memory_.reset(); }
+
+    // Something that recorded calls share. It lives until they have run; null when there is no room.
+    template <class Object>
+    Object* Create();
+
+    // Of what is recorded now.
+    struct Newest {
+        RecordedBindings bindings;
+        FusedDispatches* fused = nullptr;  // that the next dispatch may join; none after other work
+    };
+    Newest newest;
 
 private:
     enum class Mode : uint8_t { Idle, Recording, Replaying };
@@ -93,7 +107,7 @@ private:
 
     Mode mode_ = Mode::Idle;
     bool restart_ = false;
-    uint64_t stateBatch_ = 0;       // the batch that has
+    StatePlace statePlace_{};       // has
     uint32_t groupsWithState_ = 0;  // the state of so many groups
     uint32_t groupCount_ = 0;
     size_t used_ = 0;
@@ -131,6 +145,13 @@ void RecordOrRun(Device& device, Arguments... arguments) {
 
 // --- recording -----------------------------------------------------------------------------------------------------
 
+template <class Object>
+Object* CallRecorder::Create() {
+    static_assert(std::is_trivially_destructible_v<Object> && alignof(Object) <= 8);
+    std::byte* const place = Take(AlignedSize(sizeof(Object)));
+    return place ? new (place) Object : nullptr;
+}
+
 template <auto body, class... Arguments>
 bool CallRecorder::Record(CallKind kind, Arguments... arguments) {
     using Recorded = CallOf<body, Arguments...>;
@@ -142,6 +163,7 @@ bool CallRecorder::Record(CallKind kind, Arguments... arguments) {
     const auto run = [](Device& device, const Call& call) {
         std::apply([&](const auto&... kept) { body(device, kept...); }, static_cast<const Recorded&>(call).arguments);
     };
+    if (kind == CallKind::Work) newest.fused = nullptr;
     [[maybe_unused]] std::byte* arrays = place + AlignedSize(sizeof(Recorded));
     Append(*new (place) Recorded{{run, kind}, std::tuple<Arguments...>{Keep(arguments, arrays)...}});
     return true;

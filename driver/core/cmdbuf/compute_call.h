@@ -7,15 +7,17 @@
 
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/space.h"
-#include "driver/core/cmdbuf/state_place.h"
 
 namespace CORE {
 
+// Null unless the call is recorded; then it answers with what is bound by now, for calls that belong there.
 template <auto body, class... Arguments>
-void RecordForDispatch(Device& device, Arguments... arguments) {
+RecordedBindings* RecordForDispatch(Device& device, Arguments... arguments) {
     CallRecorder* const recorder = device.recorder.get();
-    if (!recorder || !recorder->IsRecording()) return;
-    if (!recorder->Record<body>(CallKind::State, arguments...)) recorder->Replay(device);
+    if (!recorder || !recorder->IsRecording()) return nullptr;
+    if (recorder->Record<body>(CallKind::State, arguments...)) return &recorder->newest.bindings;
+    recorder->Replay(device);
+    return nullptr;
 }
 
 // Room for what a recorded call writes. False when there is none, which is reported already, or when making it lost

@@ -65,8 +65,7 @@ auto Entry() {
 // Whether a function says how much memory the runtime shall keep for an object. All objects want the same: they lie in
 // memory of the driver, and only the way to them lies there. Some kinds of objects are not offered.
 constexpr bool IsObjectSize(std::string_view function) {
-    constexpr std::string_view kNotOffered[] = {"CalcPrivateDeferredContextSize", "CalcPrivateCommandListSize",
-                                                "CalcPrivateShaderCacheSessionSize"};
+    constexpr std::string_view kNotOffered[] = {"CalcPrivateDeferredContextSize", "CalcPrivateCommandListSize"};
     return function.starts_with("CalcPrivate") && std::ranges::count(kNotOffered, function) == 0;
 }
 

@@ -5,12 +5,15 @@
 #include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/draw/dispatch_fusion.h"
 #include "driver/core/draw/multi_draws.h"
 #include "driver/core/hardware/commands/compute.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/shader_object.h"
+#include "driver/core/shaders/stages/compute_binding.h"
 #include "driver/core/stage_traits.h"
+#include "kernel_driver/render_units.h"
 
 namespace CORE {
 namespace {
@@ -18,7 +21,8 @@ namespace {
 constexpr uint32_t kRecordAlignment = 64;
 constexpr uint32_t kPredicateBytes =
     2 * SizeOf<MiStoreRegisterMem> + 8 * SizeOf<MiLoadRegisterMem> + 4 * SizeOf<MiLoadRegisterImm, MiPredicate>;
-constexpr uint32_t kOwnBytes = kPipelineSwitchBytes + 4 * kBarrierBytes + kPredicateBytes +
+constexpr uint32_t kOwnBytes = kPipelineSwitchBytes + 6 * kBarrierBytes + kPredicateBytes +
+                               4 * SizeOf<MiLoadRegisterImm> +
                                SizeOf<MediaVfeState, MediaInterfaceDescriptorLoad, GpgpuWalker, MediaStateFlush>;
 
 // --- what the walker needs -------------------------------------------------------------------------------------------
@@ -34,9 +38,8 @@ SpaceNeed NeedOf(const Device& device) {
     return need;
 }
 
-uint32_t PutDescriptor(Device& device) {
+uint32_t PutDescriptor(Device& device, std::array<uint32_t, 8> descriptor) {
     constexpr uint32_t kSamplersAt = 3, kBindingTableAt = 4;
-    auto descriptor = device.compute.commands.descriptor;
     descriptor[kSamplersAt] = device.compute.samplerTable;
     descriptor[kBindingTableAt] = device.compute.bindingTable;
     const HeapSpace space = device.commands.dynamicHeap.Take(sizeof descriptor, kRecordAlignment);
@@ -45,7 +48,7 @@ uint32_t PutDescriptor(Device& device) {
 }
 
 // The thread set-up waits for all threads before, so that each dispatch sees what the ones before have written.
-void WriteState(Device& device) {
+void WriteState(Device& device, const std::array<uint32_t, 8>& descriptor) {
     CommandBuffer& commands = device.commands;
     BoundCompute& compute = device.compute;
     PlacedProgram& program = *compute.program;
@@ -58,7 +61,7 @@ void WriteState(Device& device) {
     }
     EmitBarrier(device, Barrier::CsStall);
     commands.stream.WriteReady(compute.commands.threads);
-    commands.stream.Write(MediaInterfaceDescriptorLoad{.offset = PutDescriptor(device)});
+    commands.stream.Write(MediaInterfaceDescriptorLoad{.offset = PutDescriptor(device, descriptor)});
     commands.computeStateLost = false;
 }
 
@@ -72,10 +75,17 @@ uint32_t PutConstants(Device& device, std::span<const std::byte> data) {
     return compute.constants = space.offset;
 }
 
+// Other than those, they serve once.
+uint32_t PutFusedConstants(Device& device, const FusedProgram& program) {
+    const std::span<const std::byte> data = program.compiled.threadData;
+    const HeapSpace space = device.commands.dynamicHeap.Take(static_cast<uint32_t>(data.size()), kRecordAlignment);
+    std::memcpy(space.cpu, &program.data, sizeof program.data);
+    std::memcpy(space.cpu + sizeof program.data, &data[sizeof program.data], data.size() - sizeof program.data);
+    return space.offset;
+}
+
 // Says whether the walker may be written. A recorded dispatch runs again when making room has lost its state.
-bool PrepareDispatch(Device& device) {
-    if (!device.compute.program) return false;
-    const CompiledComputeProgram& program = ProgramOf(device);
+bool PrepareDispatch(Device& device, const CompiledComputeProgram& program, const std::array<uint32_t, 8>& descriptor) {
     if (program.width > static_cast<uint32_t>(Simd::k32)) {
         WriteSwTagEvent(device, DriverEvent::InvalidSimdSize);
         return false;
@@ -83,18 +93,45 @@ bool PrepareDispatch(Device& device) {
     if (!BeginComputeCall(device, NeedOf(device))) return false;
     device.commands.computeSharedMemory = program.sharedBytes != 0 || program.usesBarrier;
     SwitchPipeline(device);
-    WriteState(device);
+    WriteState(device, descriptor);
     return true;
 }
+bool PrepareDispatch(Device& device) {
+    const BoundCompute& compute = device.compute;
+    if (compute.fitsConstants && !FitComputeProgram(device)) return false;
+    return compute.program && PrepareDispatch(device, ProgramOf(device), compute.commands.descriptor);
+}
 
-void WriteWalker(Device& device, GpgpuWalker walker) {
-    const CompiledComputeProgram& program = ProgramOf(device);
+// Some adapters want registers to be set for the time of a walker.
+struct WalkerRegister {
+    AdapterBit flag;
+    Register target;
+    uint32_t during, afterwards;
+    bool onlyWide;  // for threads of 32 lanes, which have to be waited for
+};
+constexpr WalkerRegister kWalkerRegisters[] = {
+    {adapter_info::kResetsForWideDispatches, Register::MediaReset, 0, kMediaReset, true},
+    {adapter_info::kControlsDispatches, Register::DispatchControl, ~0u, 0, false},
+};
+
+void SetWalkerRegisters(Device& device, uint32_t width, uint32_t WalkerRegister::*value) {
+    for (const WalkerRegister& one : kWalkerRegisters) {
+        if (!device.adapter.info.Has(one.flag) || (one.onlyWide && Simd{static_cast<uint8_t>(width)} != Simd::k32))
+            continue;
+        if (kFamily == Family::Kin11 && one.target == Register::DispatchControl) continue;
+        if (one.onlyWide) EmitBarrier(device, Barrier::CsStall);
+        device.commands.stream.Write(MiLoadRegisterImm{one.target, one.*value});
+    }
+}
+
+void WriteWalker(Device& device, const CompiledComputeProgram& program, GpgpuWalker walker) {
     walker.simd = Simd{static_cast<uint8_t>(program.width)};
     walker.lanesPerGroup = program.lanesInGroup;
     walker.constantsSize = static_cast<uint32_t>(program.threadData.size());
-    walker.constantsOffset = PutConstants(device, program.threadData);
+    SetWalkerRegisters(device, program.width, &WalkerRegister::during);
     device.commands.stream.Write(walker);
     ForgetBarriers(device);
+    SetWalkerRegisters(device, program.width, &WalkerRegister::afterwards);
     if (kFamily == Family::Kin9 && device.adapter.info.Has(adapter_info::kPreemptAfterCompute))
         device.commands.stream.Write(MediaStateFlush{});
 
@@ -113,7 +150,26 @@ void RunDispatch(Device& device, uint32_t x, uint32_t y, uint32_t z) {
         y *= program.groupScaleY;
     }
     if (program.swapsGroups) std::swap(x, y);
-    WriteWalker(device, {.groups = {x, y, z}, .predicated = device.predicationEnabled});
+    WriteWalker(device, program,
+                {.groups = {x, y, z},
+                 .predicated = device.predicationEnabled,
+                 .constantsOffset = PutConstants(device, program.threadData)});
+}
+
+// The first of them runs for all, unless that has failed, or another program was chosen meanwhile.
+void RunFusable(Device& device, FusedDispatches* fused, bool isFirst, uint32_t x, uint32_t y) {
+    if (fused->isWritten) return;
+    if (!isFirst || fused->count < FusedDispatches::kFewest || !device.compute.program ||
+        ProgramOf(device).fusing == CompiledComputeProgram::Fusing::No)
+        return RunDispatch(device, x, y, 1);
+
+    const FusedProgram one = FuseProgram(device, *fused);
+    if (!PrepareDispatch(device, one.compiled, one.descriptor)) return;
+    WriteWalker(device, one.compiled,
+                {.groups = one.groups,
+                 .predicated = device.predicationEnabled,
+                 .constantsOffset = PutFusedConstants(device, one)});
+    fused->isWritten = true;
 }
 
 constexpr std::array kGroupCounts = {Register::DispatchX, Register::DispatchY, Register::DispatchZ};
@@ -162,7 +218,10 @@ void RunIndirectDispatch(Device& device, D3D10DDI_HRESOURCE hArguments, uint32_t
     const bool isGuarded = device.adapter.info.Has(adapter_info::kDispatchesEmptyGroups);
     LoadArguments(device, counts, registers);
     if (isGuarded) GuardEmptyGroups(device, counts);
-    WriteWalker(device, {.groupsFromRegisters = true, .predicated = isGuarded || device.predicationEnabled});
+    WriteWalker(device, program,
+                {.groupsFromRegisters = true,
+                 .predicated = isGuarded || device.predicationEnabled,
+                 .constantsOffset = PutConstants(device, program.threadData)});
     if (isGuarded) RestorePredicate(device);
 }
 
@@ -183,24 +242,45 @@ void RecordState(Device& device) {
     }
 }
 
-template <auto body, class... Arguments>
-void RecordDispatch(Device& device, Arguments... arguments) {
-    while (true) {
+bool RecordWork(Device& device, const std::array<uint32_t, 3>& groups) {
+    CallRecorder& recorder = *device.recorder;
+    const auto [x, y, z] = groups;
+    FusedDispatches* const fused = FindFusedDispatches(device, groups);
+    if (!fused) return recorder.Record<RunDispatch>(CallKind::Work, x, y, z);
+    const bool isFirst = fused->count == 0;
+    if (isFirst && !recorder.Record<BindForOthers>(CallKind::State, fused)) return false;
+    if (!recorder.Record<RunFusable>(CallKind::Work, fused, isFirst, x, y)) return false;
+    Join(recorder, *fused);
+    return true;
+}
+bool RecordWork(Device& device, D3D10DDI_HRESOURCE hArguments, uint32_t offset) {
+    return device.recorder->Record<RunIndirectDispatch>(CallKind::Work, hArguments, offset);
+}
+
+// What is recorded may have to run before there is room for more, and anything that the runtime does meanwhile may ask
+// for it too.
+template <class... Arguments>
+void RecordDispatch(Device& device, const Arguments&... arguments) {
+    constexpr uint32_t kMostRounds = 8;
+    for (uint32_t round = 0; round < kMostRounds; ++round) {
         RecordState(device);
-        if (device.recorder->IsRecording() && device.recorder->Record<body>(CallKind::Work, arguments...)) break;
+        if (device.recorder->IsRecording() && RecordWork(device, arguments...)) {
+            if (!device.recorder->BeginGroup()) device.recorder->Replay(device);
+            return;
+        }
         device.recorder->Replay(device);
     }
-    if (!device.recorder->BeginGroup()) device.recorder->Replay(device);
+    ReportError(device, E_OUTOFMEMORY, ErrorSite::Replay);
 }
 
 }  // namespace
 
 void DDI_CALL Dispatch(D3D10DDI_HDEVICE hDevice, UINT x, UINT y, UINT z) {
-    if (x != 0 && y != 0 && z != 0) RecordDispatch<RunDispatch>(DeviceFrom(hDevice), x, y, z);
+    if (x != 0 && y != 0 && z != 0) RecordDispatch(DeviceFrom(hDevice), std::array<uint32_t, 3>{x, y, z});
 }
 
 void DDI_CALL DispatchIndirect(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hArgsBuffer, UINT byteOffset) {
-    RecordDispatch<RunIndirectDispatch>(DeviceFrom(hDevice), hArgsBuffer, byteOffset);
+    RecordDispatch(DeviceFrom(hDevice), hArgsBuffer, byteOffset);
 }
 
 }  // namespace CORE

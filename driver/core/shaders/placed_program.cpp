@@ -77,7 +77,8 @@ HRESULT UploadKernels(Device& device, std::span<const ProgramToPlace> programs, 
             const Kernel& kernel = place.compiled.kernels[i];
             if (!kernel) continue;
             KernelCopy& copy = copies.emplace_back(KernelCopy{kernel.code, kernel.size, size, {}});
-            if (device.tool)
+            const bool isFused = place.compiled.stage == static_cast<uint32_t>(Stage::Compute) && i != 0;
+            if (device.tool && !isFused)
                 OfferToTool(*device.tool, Stage{static_cast<uint8_t>(place.compiled.stage)}, place, i, copy);
             place.program.offsets[i] = size;
             size += RoundUp(copy.size, kKernelAlignment);

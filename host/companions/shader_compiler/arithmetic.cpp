@@ -126,6 +126,10 @@ constexpr bool HasNarrowResult(const ArithmeticRow& row) {
 
 }  // namespace
 
+bool IsArithmetic(Opcode opcode) {
+    return std::ranges::find(kArithmetic, opcode, &ArithmeticRow::opcode) != std::end(kArithmetic);
+}
+
 bool IsComponentwise(Opcode opcode) {
     const auto row = std::ranges::find(kArithmetic, opcode, &ArithmeticRow::opcode);
     if (row == std::end(kArithmetic) || row->type == Type::Double || row->op == Op::FromDouble) return false;

@@ -1,5 +1,6 @@
 #include "host/companions/shader_compiler/compile.h"
 
+#include "host/companions/shader_compiler/fusing.h"
 #include "host/companions/shader_compiler/owned_program.h"
 #include "host/companions/shader_compiler/plan.h"
 
@@ -54,8 +55,12 @@ private:
     VertexOutput DescribeOutput() const;
     uint32_t CountPatchSlots() const { return kPatchHeader + CountRegisters(declarations_.patchConstants); }
 
-    void AddKernel(CompiledProgram& program, size_t place, uint32_t lanes);
-    isa::KernelHeader HeaderFor(uint32_t lanes) const;
+    void AddKernel(CompiledProgram& program, size_t place, uint32_t lanes) {
+        AddKernel(program, place, lanes, translator_);
+    }
+    void AddKernel(CompiledProgram& program, size_t place, uint32_t lanes, const Translator& translator);
+    void AddFusedKernel(CompiledComputeProgram& program);
+    isa::KernelHeader HeaderFor(uint32_t lanes, const Translator& translator) const;
     uint32_t VerticesOfPrimitive() const;
     uint32_t ScratchFor(uint32_t lanes) const;
     uint32_t ChooseWidths() const;
@@ -131,13 +136,13 @@ uint32_t Compilation::ScratchFor(uint32_t lanes) const {
     return std::max<uint32_t>(std::bit_ceil(translator_.Arrays() * lanes * uint32_t{sizeof(isa::Literal)}), kLeast);
 }
 
-isa::KernelHeader Compilation::HeaderFor(uint32_t lanes) const {
+isa::KernelHeader Compilation::HeaderFor(uint32_t lanes, const Translator& translator) const {
     isa::KernelHeader header;
     header.stage = static_cast<isa::Stage>(shader_.program);
     header.lanes = static_cast<uint8_t>(lanes);
     header.pushVectors = static_cast<uint16_t>(plan_.pushed.size());
-    header.temporaries = static_cast<uint16_t>(translator_.Temporaries());
-    header.arrays = static_cast<uint16_t>(translator_.Arrays());
+    header.temporaries = static_cast<uint16_t>(translator.Temporaries());
+    header.arrays = static_cast<uint16_t>(translator.Arrays());
     header.inputs = static_cast<uint16_t>(CountRegisters(declarations_.inputs));
     header.outputs = static_cast<uint16_t>(CountRegisters(declarations_.outputs));
     header.scratchBytes = ScratchFor(lanes);
@@ -173,9 +178,9 @@ isa::KernelHeader Compilation::HeaderFor(uint32_t lanes) const {
     return header;
 }
 
-void Compilation::AddKernel(CompiledProgram& program, size_t place, uint32_t lanes) {
+void Compilation::AddKernel(CompiledProgram& program, size_t place, uint32_t lanes, const Translator& translator) {
     constexpr uint32_t kThreadHeader = 1;
-    kernels_[place] = translator_.Code().Assemble(HeaderFor(lanes), translator_.Phases());
+    kernels_[place] = translator.Code().Assemble(HeaderFor(lanes, translator), translator.Phases());
     const auto pushed = static_cast<uint32_t>(plan_.pushed.size());
     program.kernels[place] = {kernels_[place].data(),
                               static_cast<uint32_t>(kernels_[place].size()),
@@ -373,6 +378,17 @@ void Compilation::Describe(CompiledPixelProgram& program) {
         if (widths >> i & 1) AddKernel(program, i, kLanes[i]);
 }
 
+void Compilation::AddFusedKernel(CompiledComputeProgram& program) {
+    constexpr uint32_t kLanesOfThread = 16;
+    const CompiledComputeProgram::Fusing fusing = FindFusing(shader_, declarations_);
+    if (fusing == CompiledComputeProgram::Fusing::No || kLanes[program.width] != kLanesOfThread) return;
+    program.fusing = fusing;
+    program.fusedConstants = CountFusedConstants(shader_);
+    Plan plan = plan_;
+    plan.fusing = fusing;
+    AddKernel(program, 1, kLanesOfThread, Translator(shader_, declarations_, plan));
+}
+
 void Compilation::Describe(CompiledComputeProgram& program) {
     constexpr uint32_t kMostThreads = 64, kLeastShared = 1024, kLeastForVariant = 256;
     constexpr uint32_t kThreadDataRegisters = 2;
@@ -403,6 +419,7 @@ void Compilation::Describe(CompiledComputeProgram& program) {
     program.urbEntries = 2;
     program.urbEntrySize = kThreadDataRegisters;
     AddKernel(program, 0, lanes);
+    AddFusedKernel(program);
 }
 
 }  // namespace

@@ -103,6 +103,7 @@ isa::Surface Translator::SurfaceOf(const TokenOperand& operand) {
         used_.uavs |= index.isRelative ? ~uint64_t{0} : uint64_t{1} << index.base;
         used_.accessesUavs = true;
     }
+    if (IsFused()) UseFusedImage(surface, index.base, operand.type == OperandType::Uav);
     return surface;
 }
 

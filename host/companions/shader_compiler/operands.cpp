@@ -183,6 +183,7 @@ isa::Operand Translator::ConstantBuffer(const TokenOperand& operand) {
     source.components = operand.swizzle;
     source.index = IndexOf(vector, 0);
     source.second = IndexOf(buffer, kConstantEntry);
+    if (IsFused()) source.index.relative = static_cast<uint16_t>(fusedConstants_.index.base << 2 | slot);
     return source;
 }
 

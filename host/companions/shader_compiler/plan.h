@@ -17,6 +17,9 @@ std::vector<PushedVector> ChoosePushedVectors(const TokenShader& shader);
 // The components of each input that a vertex shader reads.
 std::array<uint8_t, kRegisters> FindElements(const TokenShader& shader, const Declarations& declarations);
 
+// Whether an instruction does nothing but compute its results from its operands.
+bool IsArithmetic(tokens::Opcode opcode);
+
 // Whether component n of the results depends on component n of the operands alone.
 bool IsComponentwise(tokens::Opcode opcode);
 

@@ -260,6 +260,7 @@ void Translator::EndPhase() {
     if (isBeforePhases) return;
     code_.Place(end_);
     if (isVertex) CopySystemValues();
+    if (IsFused()) RepeatFused();
     code_.Add(isa::Op::End, isa::Type::Uint, {}, {});
     end_ = {};
 }
@@ -298,6 +299,7 @@ bool Translator::TranslateStage(const Statement& statement) {
 
 // The walker's constant data holds the size of the group in its second register.
 void Translator::BeginCompute() {
+    if (IsFused()) return BeginFused();
     if (!declarations_.Has(OperandType::ThreadIdInGroup) && !declarations_.Has(OperandType::ThreadId)) return;
     constexpr uint8_t kX = 1, kY = 2, kZ = 4, kXyz = 7;
     const isa::Operand size = Register(isa::File::Push, kGroupSizeVector);

@@ -26,6 +26,7 @@ struct Plan {
     std::vector<KnownConstant> constants;        // whose values are known
     std::array<uint8_t, kRegisters> elements{};  // vertex shaders: components that are fetched
     float tessellationScale = 1.0f;
+    CompiledComputeProgram::Fusing fusing{};  // other than No: for the kernel that runs several dispatches as one
 };
 
 // What the shader turned out to use.
@@ -81,6 +82,10 @@ private:
 
     // --- stages
     void BeginCompute();
+    bool IsFused() const { return plan_.fusing != CompiledComputeProgram::Fusing::No; }
+    void BeginFused();
+    void RepeatFused();
+    void UseFusedImage(isa::Surface& surface, uint32_t slot, bool writes) const;
     void BeginPhase(const Statement& statement);
     void CopyControlPoints();
     void WriteTessellationFactors();
@@ -125,6 +130,11 @@ private:
 
     uint32_t vertexHeader_ = kVertexHeader;
     isa::Operand threadInGroup_, thread_;  // compute shaders
+
+    // Of a fused kernel. How far the entries of the images lie from those of the first dispatch: y where it writes, z
+    // where it reads; x counts the dispatches.
+    Label fusedBegin_;
+    isa::Operand fused_, fusedConstants_;
 };
 
 }  // namespace host::compiler

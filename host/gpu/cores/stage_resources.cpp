@@ -5,9 +5,11 @@
 namespace host {
 namespace {
 
+// Unordered access views, and the first entries of each table: targets, or images that a compute kernel writes in turn
+// with others.
 bool IsWrittenEntry(uint32_t entry) {
-    constexpr uint32_t kFirst = 144, kEnd = 208;  // unordered access views
-    return entry >= kFirst && entry < kEnd;
+    constexpr uint32_t kFirstSampled = 16, kFirst = 144, kEnd = 208;
+    return entry < kFirstSampled || (entry >= kFirst && entry < kEnd);
 }
 
 void AppendVectors(const GpuContext& gpu, uint64_t address, uint32_t bytes, std::vector<Color>& vectors) {

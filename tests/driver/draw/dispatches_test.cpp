@@ -1,6 +1,7 @@
 // Compute work: recorded, and run in a row before anything else that could see it.
 #include "tests/device_test.h"
 #include "tests/drawing.h"
+#include "tests/driver/draw/raw_buffer.h"
 #include "tests/random_seed.h"
 
 #include <random>
@@ -13,51 +14,16 @@ using testing::ElementsAre;
 constexpr uint32_t kElements = 64;
 using Contents = std::vector<uint32_t>;
 
-constexpr std::string_view kSumWithConstant = R"(
-    cs_5_0
-    dcl_constantbuffer cb0[1], immediateIndexed
-    dcl_resource_raw t0
-    dcl_uav_raw u0
-    dcl_input vThreadID.x
-    dcl_thread_group 16, 1, 1
-    ishl r0.x, vThreadID.x, l(2)
-    ld_raw r0.y, r0.x, t0.x
-    ld_raw r0.z, r0.x, u0.x
-    iadd r0.y, r0.y, r0.z
-    iadd r0.y, r0.y, cb0[0].x
-    store_raw u0.x, r0.x, r0.y
-    ret
-)";
-
 class Dispatches : public DeviceTest {
 protected:
-    static constexpr UINT kRaw = D3D11_DDI_RESOURCE_MISC_BUFFER_ALLOW_RAW_VIEWS;
-
-    struct Data {
-        D3D10DDI_HRESOURCE buffer;
-        D3D10DDI_HSHADERRESOURCEVIEW read;
-        D3D11DDI_HUNORDEREDACCESSVIEW write;
-    };
-    Data Create(const Contents& contents, UINT misc = 0) {
-        const auto size = static_cast<UINT>(contents.size() * sizeof(uint32_t));
-        const auto buffer = device.Create(host::Buffer{.size = size, .bind = kSampled | kAccessed, .misc = kRaw | misc},
-                                          contents.data());
-        constexpr UINT kRawView = 1;
-        return {buffer,
-                device.Create(host::ShaderResourceView{
-                    .resource = buffer, .format = DXGI_FORMAT_R32_TYPELESS, .flags = kRawView}),
-                device.Create(host::UnorderedAccessView{
-                    .resource = buffer, .format = DXGI_FORMAT_R32_TYPELESS, .flags = kRawView})};
-    }
-
-    void Bind(const Data* read, const Data* write) {
+    void Bind(const RawBuffer* read, const RawBuffer* write) {
         const auto view = read ? read->read : D3D10DDI_HSHADERRESOURCEVIEW{};
         const auto access = write ? write->write : D3D11DDI_HUNORDEREDACCESSVIEW{};
         device.CsSetShaderResources(0, 1, &view);
         device.CsSetUnorderedAccessViews(0, 1, &access, nullptr);
     }
 
-    Contents Result(const Data& data) {
+    Contents Result(const RawBuffer& data) {
         device.Finish();
         return device.Contents(data.buffer);
     }
@@ -69,12 +35,12 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
     const uint32_t seed = RandomSeed();
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::mt19937 random(seed);
-    device.CsSetShader(device.Create(ShaderFromText(kSumWithConstant)));
-    std::vector<Data> buffers;
+    device.CsSetShader(device.Create(ShaderFromText(kAddNumbers)));
+    std::vector<RawBuffer> buffers;
     std::vector<Contents> model;
     for (uint32_t i = 0; i < 4; ++i) {
         model.emplace_back(kElements, i + 1);
-        buffers.push_back(Create(model.back()));
+        buffers.push_back(CreateRaw(device, model.back()));
     }
     std::array<uint32_t, 4> constant{};
     const auto constants = device.Create(host::Buffer{.size = sizeof constant, .bind = kConstants}, constant.data());
@@ -134,7 +100,7 @@ TEST_P(Dispatches, ShareMemoryAppendAndTakeTheirSizeFromBuffers) {
     )")));
     Contents numbers(kElements);
     for (uint32_t i = 0; i < kElements; ++i) numbers[i] = i * 7 % 31;
-    const Data input = Create(numbers), sum = Create({0, 0});
+    const RawBuffer input = CreateRaw(device, numbers), sum = CreateRaw(device, {0, 0});
     constexpr UINT kAppends = 2;
     const auto evens = device.Create(
         host::Buffer{.size = 256, .bind = kAccessed, .misc = D3D11_DDI_RESOURCE_MISC_BUFFER_STRUCTURED, .stride = 4});
@@ -164,10 +130,10 @@ TEST_P(Dispatches, ShareMemoryAppendAndTakeTheirSizeFromBuffers) {
 }
 
 TEST_P(Dispatches, DoNothingWithoutAShaderAndOutliveWhatTheyUse) {
-    const Data from = Create(Contents(kElements, 5)), to = Create(Contents(kElements, 0));
+    const RawBuffer from = CreateRaw(device, Contents(kElements, 5)), to = CreateRaw(device, Contents(kElements, 0));
     Bind(&from, &to);
     device.Dispatch(4, 1, 1);
-    const auto shader = device.Create(ShaderFromText(kSumWithConstant));
+    const auto shader = device.Create(ShaderFromText(kAddNumbers));
     device.CsSetShader(shader);
     device.Dispatch(4, 0, 1);
     device.Dispatch(4, 1, 1);
@@ -175,6 +141,42 @@ TEST_P(Dispatches, DoNothingWithoutAShaderAndOutliveWhatTheyUse) {
     device.Destroy(from.read);
     device.Destroy(from.buffer);
     EXPECT_THAT(Result(to), Each(5));
+}
+
+// A constant decides about a branch, so programs without that branch are worth compiling, once for each of its values.
+TEST_P(Dispatches, TakeTheProgramThatFitsTheirConstants) {
+    host::Adapter alone(
+        InfoWith(GetParam(), {adapter_info::kNoExtraThreads}));  // whatever is asked for is there at once
+    host::Device on(alone);
+    on.CsSetShader(on.Create(ShaderFromText(R"(
+        cs_5_0
+        dcl_constantbuffer cb3[1], immediateIndexed
+        dcl_uav_raw u0
+        dcl_thread_group 1, 1, 1
+        if_nz cb3[0].y
+            atomic_iadd u0, l(0), l(1)
+        else
+            atomic_iadd u0, l(4), cb3[0].x
+        endif
+        ret
+    )")));
+    const RawBuffer counts = CreateRaw(on, {0, 0});
+    on.CsSetUnorderedAccessViews(0, 1, &counts.write, nullptr);
+    std::array<uint32_t, 4> constant = {10, 0};
+    const auto constants =
+        on.Create(host::Buffer{.size = sizeof constant, .bind = kConstants, .usage = kDynamic}, constant.data());
+    on.CsSetConstantBuffers(3, 1, &constants, nullptr, nullptr);
+
+    const uint32_t before = TheCompiler().Compiles();
+    for (const uint32_t decides : {0, 1, 1, 0, 7, 0}) {
+        constant[1] = decides;
+        on.Update(constants, constant.data());
+        on.Dispatch(1, 1, 1);
+        on.Flush(0, 0);
+    }
+    on.Finish();
+    EXPECT_EQ(TheCompiler().Compiles() - before, 3u);
+    EXPECT_THAT(on.Contents(counts.buffer), ElementsAre(3, 30));
 }
 
 }  // namespace

@@ -37,6 +37,7 @@ struct BoundShaders {
 struct BoundCompute {
     ShaderObject* shader = nullptr;
     PlacedProgram* program = nullptr;  // null: nothing runs
+    bool fitsConstants = false;        // another program may suit other constants better
     ComputeCommands commands{};
     uint32_t samplerTable = 0;  // offset in the dynamic-state heap
     uint32_t bindingTable = 0;  // in the surface-state heap

@@ -41,10 +41,25 @@ uint32_t SlicePlaces(const AdapterInfo& info, uint32_t count) {
 
 }  // namespace
 
+std::array<uint32_t, 8> DescriptorOf(const Device& device, const CompiledComputeProgram& program, GpuAddress kernel) {
+    const auto alternate = [](uint32_t code) { return code < kSingleProgramFlow.size() && kSingleProgramFlow[code]; };
+    return InterfaceDescriptor{.kernel = kernel,
+                               .alternateFloat = alternate(program.floatMode),
+                               .singleProgramFlow = alternate(program.programFlow),
+                               .noPreemption = program.noPreemption,
+                               .constantReadLength = program.constantReadLength,
+                               .constantReadOffset = program.constantReadOffset,
+                               .crossThreadConstants = program.crossThreadLength,
+                               .threadsPerGroup = program.threadsInGroup,
+                               .barrier = program.usesBarrier,
+                               .roundingMode = program.roundingMode,
+                               .sharedMemory = SharedMemoryCode(SharedMemoryOf(device.adapter.info, program))}
+        .Dwords();
+}
+
 ComputeCommands ComputeCommandsOf(const Device& device, const PlacedProgram& placed) {
     const auto& program = placed.As<CompiledComputeProgram>();
     const AdapterInfo& info = device.adapter.info;
-    const auto alternate = [](uint32_t code) { return code < kSingleProgramFlow.size() && kSingleProgramFlow[code]; };
     return {.threads = MediaVfeState{.scratchBytes = program.scratchPerThread,
                                      .lastThread = LastThread(info, program),
                                      .urbEntries = program.urbEntries,
@@ -52,18 +67,7 @@ ComputeCommands ComputeCommandsOf(const Device& device, const PlacedProgram& pla
                                      .resetGatewayTimer = program.resetsGatewayTimer,
                                      .sliceDisable = ComputeScratchOf(info, program.scratchPerThread).sliceDisable}
                            .Dwords(),
-            .descriptor = InterfaceDescriptor{.kernel = AddressOf(*placed.memory, placed.offsets[0]),
-                                              .alternateFloat = alternate(program.floatMode),
-                                              .singleProgramFlow = alternate(program.programFlow),
-                                              .noPreemption = program.noPreemption,
-                                              .constantReadLength = program.constantReadLength,
-                                              .constantReadOffset = program.constantReadOffset,
-                                              .crossThreadConstants = program.crossThreadLength,
-                                              .threadsPerGroup = program.threadsInGroup,
-                                              .barrier = program.usesBarrier,
-                                              .roundingMode = program.roundingMode,
-                                              .sharedMemory = SharedMemoryCode(SharedMemoryOf(info, program))}
-                              .Dwords()};
+            .descriptor = DescriptorOf(device, program, AddressOf(*placed.memory, placed.offsets[0]))};
 }
 
 ComputeScratch ComputeScratchOf(const AdapterInfo& info, uint32_t bytesPerThread) {

@@ -14,6 +14,7 @@ struct ComputeCommands {
 };
 
 ComputeCommands ComputeCommandsOf(const Device& device, const PlacedProgram& program);
+std::array<uint32_t, 8> DescriptorOf(const Device& device, const CompiledComputeProgram& program, GpuAddress kernel);
 
 // The memory that the threads of a program need together. With too much of it, Kin9 runs them on fewer slices.
 struct ComputeScratch {

@@ -8,6 +8,7 @@
 #include "driver/core/device/tool_link.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/stages/program_choice.h"
+#include "driver/core/shaders/stages/program_data.h"
 #include "driver/core/shaders/stages/scratch.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/stage_traits.h"
@@ -17,20 +18,9 @@
 namespace CORE {
 namespace {
 
-// What the application has chosen for the interfaces of a shader.
-struct ClassInstances {
-    UINT count = 0;
-    const UINT* interfaces = nullptr;
-    const D3D11DDIARG_POINTERDATA* pointers = nullptr;
-};
-
-constexpr uint32_t kDataAlignment = 64;
-constexpr uint32_t kSurfaces = 4;
-
 SpaceNeed NeedOf(Stage stage, const BoundShader& bound) {
-    SpaceNeed need{.commands = sizeof(StageCommands) + SizeOf<StateSip>,
-                   .surfaces = (kSurfaces + 1) * sizeof(SurfaceState)};
-    if (bound.program) need.dynamic = bound.program->compiled->interfaceDataSize + kDataAlignment;
+    SpaceNeed need = ProgramDataNeed(bound.program);
+    need.commands += sizeof(StageCommands) + SizeOf<StateSip>;
     if (stage == Stage::Geometry) need.commands += kStreamOutputBytes;
     return need;
 }
@@ -44,45 +34,6 @@ void WriteCommands(Device& device, Stage stage, const BoundShader& bound) {
     ReferenceAllocation(device, *bound.program->memory, false);
     if (bound.program->compiled->scratchPerThread) ReferenceAllocation(device, bound.shader->scratch.memory, true);
     stream.WriteReady(std::span(bound.program->commands.dwords).first(unbound.size()));
-}
-
-// --- data that kernels find in the binding table ---------------------------------------------------------------------
-
-// The program's own constants, as far as they don't stand in its code.
-uint32_t PutImmediateConstants(Device& device, PlacedProgram* program) {
-    if (!program || !program->immediateConstants.memory) return 0;
-    ProgramData& data = program->immediateConstants;
-    RelocateSurfaceState(device, data.surface, data.memory, 0, false);
-    return AllocSurfaceState(device, data.surface);
-}
-
-// The GPU may still read what was written for other instances, so that these get a place of their own.
-uint32_t PutInterfaceData(Device& device, Stage stage, const PlacedProgram* program, const ClassInstances& instances) {
-    constexpr std::array kFill = {
-        &CompilerInterface::fillPixelInterfaces,    &CompilerInterface::fillVertexInterfaces,
-        &CompilerInterface::fillGeometryInterfaces, &CompilerInterface::fillHullInterfaces,
-        &CompilerInterface::fillDomainInterfaces,   &CompilerInterface::fillComputeInterfaces};
-    if (!program || program->compiled->interfaceDataSize == 0) return 0;
-    StateHeap& heap = device.commands.dynamicHeap;
-    const HeapSpace space = heap.Take(program->compiled->interfaceDataSize, kDataAlignment);
-    const PfnFillInterfaceData fill = device.compiler->functions.*kFill[static_cast<size_t>(stage)];
-    fill(program->compiled, instances.count, instances.interfaces, instances.pointers, space.cpu);
-
-    SurfaceState surface = DataBuffer(program->compiled->interfaceDataSize, MemoryControl(device, *heap.memory));
-    surface.SetAddress(heap.Address(space.offset));
-    return AllocSurfaceState(device, surface);
-}
-
-// A tool that has put kernels of its own in the place of the driver's may choose again whenever they are bound, and
-// give them a buffer.
-uint32_t PutToolBuffer(Device& device, Stage stage, PlacedProgram* program) {
-    if (!device.tool || !program || !program->toolValue) return 0;
-    uint32_t* const kernel = &program->commands.dwords[PartsOf(stage).kernelAt];
-    GpuAllocation* const buffer = device.tool->KernelBound(program->toolValue, *kernel);
-    if (!buffer) return 0;
-    SurfaceState surface = DataBuffer(static_cast<uint32_t>(buffer->surfaceSize), MemoryControl(device, *buffer));
-    RelocateSurfaceState(device, surface, *buffer, 0, true);
-    return AllocSurfaceState(device, surface);
 }
 
 // Code that the GPU runs by itself, and the data that it finds at the first entry of every table.
@@ -160,7 +111,9 @@ void BindShader(D3D10DDI_HDEVICE hDevice, Stage stage, D3D10DDI_HSHADER hShader,
         return;
     }
 
-    SetTableEntry(device, stage, kToolBufferIndex, PutToolBuffer(device, stage, bound.program));
+    if (device.tool && bound.program)
+        SetTableEntry(device, stage, kToolBufferIndex,
+                      PutToolBuffer(device, *bound.program, bound.program->commands.dwords[PartsOf(stage).kernelAt]));
     WriteCommands(device, stage, bound);
     if (stage == Stage::Pixel) BindSystemRoutine(device);
     if (stage == Stage::Geometry) WriteStreamOutput(device, bound.shader);
@@ -190,51 +143,5 @@ SHADER_FUNCTIONS(Gs, Stage::Geometry)
 SHADER_FUNCTIONS(Hs, Stage::Hull)
 SHADER_FUNCTIONS(Ds, Stage::Domain)
 #undef SHADER_FUNCTIONS
-
-// --- the compute stage -----------------------------------------------------------------------------------------------
-
-namespace {
-
-// Null when the shader can't run; failures are reported.
-PlacedProgram* ComputeProgramOf(Device& device, ShaderObject& shader, ComputeCommands& commands) {
-    constexpr uint32_t kScratchAt = 1;
-    PlacedProgram* const program = WaitForProgram(device, shader);
-    if (!program || !program->compiled->HasKernel()) return nullptr;
-    commands = ComputeCommandsOf(device, *program);
-    const uint64_t scratch = ComputeScratchOf(device.adapter.info, program->compiled->scratchPerThread).size;
-    return Failed(PlaceScratch(device, shader.scratch, scratch, &commands.threads[kScratchAt])) ? nullptr : program;
-}
-
-void SetComputeShader(Device& device, D3D10DDI_HSHADER hShader, std::span<const UINT> interfaces,
-                      std::span<const D3D11DDIARG_POINTERDATA> pointers) {
-    BoundCompute& compute = device.compute;
-    compute = {.shader = ShaderFrom(hShader), .samplerTable = compute.samplerTable};
-    if (!compute.shader) return;
-    PlacedProgram* const program = ComputeProgramOf(device, *compute.shader, compute.commands);
-    if (!program) return;
-
-    const SpaceNeed need{.dynamic = program->compiled->interfaceDataSize + kDataAlignment,
-                         .surfaces = (kSurfaces + 1) * sizeof(SurfaceState)};
-    if (!BeginComputeCall(device, need)) return;
-    const ClassInstances instances{static_cast<UINT>(interfaces.size()), interfaces.data(), pointers.data()};
-    SetTableEntry(device, Stage::Compute, kImmediateConstantsIndex, PutImmediateConstants(device, program));
-    SetTableEntry(device, Stage::Compute, kInterfaceDataIndex,
-                  interfaces.empty() ? 0 : PutInterfaceData(device, Stage::Compute, program, instances));
-    compute.program = program;
-}
-
-}  // namespace
-
-void DDI_CALL CsSetShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
-    RecordForDispatch<SetComputeShader>(DeviceFrom(hDevice), hShader, std::span<const UINT>(),
-                                        std::span<const D3D11DDIARG_POINTERDATA>());
-}
-
-void DDI_CALL CsSetShaderWithIfaces(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader, UINT numClassInstances,
-                                    const UINT* pIfaces, const D3D11DDIARG_POINTERDATA* pPointerData) {
-    const size_t count = pIfaces && pPointerData ? numClassInstances : 0;
-    RecordForDispatch<SetComputeShader>(DeviceFrom(hDevice), hShader, std::span(pIfaces, count),
-                                        std::span(pPointerData, count));
-}
 
 }  // namespace CORE

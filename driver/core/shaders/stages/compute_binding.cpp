@@ -1,0 +1,90 @@
+#include "driver/core/shaders/stages/compute_binding.h"
+
+#include "driver/core/bindings/bindings.h"
+#include "driver/core/cmdbuf/compute_call.h"
+#include "driver/core/device/entry_points.h"
+#include "driver/core/shaders/shader_object.h"
+#include "driver/core/shaders/stages/known_constants.h"
+#include "driver/core/shaders/stages/program_data.h"
+#include "driver/core/shaders/stages/scratch.h"
+
+namespace CORE {
+namespace {
+
+// Null when the shader can't run; failures are reported.
+PlacedProgram* TakeProgram(Device& device, ShaderObject& shader, PlacedProgram* program, ComputeCommands& commands) {
+    constexpr uint32_t kScratchAt = 1;
+    if (!program || !program->compiled->HasKernel()) return nullptr;
+    commands = ComputeCommandsOf(device, *program);
+    const uint64_t scratch = ComputeScratchOf(device.adapter.info, program->compiled->scratchPerThread).size;
+    return Failed(PlaceScratch(device, shader.scratch, scratch, &commands.threads[kScratchAt])) ? nullptr : program;
+}
+
+// False when making room has lost what was set before.
+bool BindProgram(Device& device, PlacedProgram* chosen, const ClassInstances* instances) {
+    BoundCompute& compute = device.compute;
+    compute.program = nullptr;
+    PlacedProgram* const program = TakeProgram(device, *compute.shader, chosen, compute.commands);
+    if (!program) return true;
+    if (!BeginComputeCall(device, ProgramDataNeed(program))) return false;
+    if (device.tool) {
+        constexpr uint32_t kKernelAt = 0;
+        SetTableEntry(device, Stage::Compute, kToolBufferIndex,
+                      PutToolBuffer(device, *program, compute.commands.descriptor[kKernelAt]));
+    }
+    SetTableEntry(device, Stage::Compute, kImmediateConstantsIndex, PutImmediateConstants(device, program));
+    SetTableEntry(device, Stage::Compute, kInterfaceDataIndex,
+                  instances ? PutInterfaceData(device, Stage::Compute, program, *instances) : 0);
+    compute.program = program;
+    compute.constantsBatch = 0;
+    return true;
+}
+
+// Dispatches that can be fused gain more by that. Data of interfaces is laid out for one program.
+bool CanFitConstants(const PlacedProgram& program) {
+    const auto& compute = program.As<CompiledComputeProgram>();
+    return !compute.watches.empty() && compute.fusing == CompiledComputeProgram::Fusing::No &&
+           compute.interfaceDataSize == 0;
+}
+
+void SetComputeShader(Device& device, D3D10DDI_HSHADER hShader, std::span<const UINT> interfaces,
+                      std::span<const D3D11DDIARG_POINTERDATA> pointers) {
+    BoundCompute& compute = device.compute;
+    compute = {.shader = ShaderFrom(hShader), .samplerTable = compute.samplerTable};
+    if (!compute.shader) return;
+    const ClassInstances instances{static_cast<UINT>(interfaces.size()), interfaces.data(), pointers.data()};
+    PlacedProgram* const program = WaitForProgram(device, *compute.shader);
+    if (!BindProgram(device, program, interfaces.empty() ? nullptr : &instances)) return;
+    compute.fitsConstants = program && CanFitConstants(compute.shader->program->program);
+    device.bindings.At(Stage::Compute).changedConstants = ~0u;  // they may have been others when it was bound last
+}
+
+void Record(Device& device, D3D10DDI_HSHADER hShader, std::span<const UINT> interfaces,
+            std::span<const D3D11DDIARG_POINTERDATA> pointers) {
+    RecordedBindings* const now = RecordForDispatch<SetComputeShader>(device, hShader, interfaces, pointers);
+    if (now) now->shader = hShader;
+}
+
+}  // namespace
+
+bool FitComputeProgram(Device& device) {
+    ShaderObject& shader = *device.compute.shader;
+    const CompiledProgram& program = *shader.program->program.compiled;
+    uint32_t& changed = device.bindings.At(Stage::Compute).changedConstants;
+    if (!(std::exchange(changed, 0) & WatchedSlots(program)) && !shader.variants.isPending) return true;
+    const KnownConstants constants(device, Stage::Compute, program);
+    if (!SelectVariant(device, shader, {.constants = constants.Hash()}, {.constants = constants.All()})) return true;
+    return BindProgram(device, SelectedProgram(shader), nullptr);
+}
+
+void DDI_CALL CsSetShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
+    Record(DeviceFrom(hDevice), hShader, {}, {});
+}
+
+void DDI_CALL CsSetShaderWithIfaces(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader, UINT numClassInstances,
+                                    const UINT* pIfaces, const D3D11DDIARG_POINTERDATA* pPointerData) {
+    const size_t count = pIfaces && pPointerData ? numClassInstances : 0;
+    Record(DeviceFrom(hDevice), hShader, std::span(pIfaces, count), std::span(pPointerData, count));
+}
+
+}  // namespace CORE

@@ -1,0 +1,12 @@
+// The compute stage's program. It is bound when recorded calls run.
+#pragma once
+
+#include "driver/core/device/device.h"
+
+namespace CORE {
+
+// Before a dispatch, once all else is bound: takes the program that fits the bound constants best, of those that are
+// compiled. False when the state of the dispatch has to be set again, which has been asked for.
+[[nodiscard]] bool FitComputeProgram(Device& device);
+
+}  // namespace CORE
