@@ -1,10 +1,11 @@
 #include "driver/core/dxgi/frame_activity.h"
 
+#include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/memory/cpu_access.h"
 #include "driver/core/passes/slice_surface.h"
 
+#include <algorithm>
 #include <bit>
-#include <cstring>
 #include <utility>
 
 namespace CORE {
@@ -62,7 +63,7 @@ uint64_t TimestampsIn(const GpuAllocation& result) {
 }
 
 HRESULT WriteTime(Device& device, GpuAllocation& result, uint32_t index) {
-    if (const HRESULT hr = EnsureSpace(device, {.commands = kBarrierBytes}); Failed(hr)) return hr;
+    if (const HRESULT hr = BeginGraphicsCall(device, {.commands = kBarrierBytes}); Failed(hr)) return hr;
     EmitTimestampWrite(device, result, static_cast<uint32_t>(TimestampsIn(result) + index * sizeof(uint64_t)));
     return S_OK;
 }
@@ -87,10 +88,18 @@ HRESULT DrawStep(Device& device, const BuiltinKernel& kernel, std::span<PassSurf
 
 std::optional<bool> FrameActivity::Compare(Device& device, const PassSurface& picture) {
     Surface &earlier = results_[turn_], &result = results_[1 - turn_];
-    result.isWritten = Succeeded(WriteTime(device, result.memory, 0)) && Draw(device, picture, result) &&
-                       Succeeded(WriteTime(device, result.memory, 1));
+    result.isWritten = Succeeded(MakeRoom(device)) && Succeeded(WriteTime(device, result.memory, 0)) &&
+                       Draw(device, picture, result) && Succeeded(WriteTime(device, result.memory, 1));
     turn_ = 1 - turn_;
     return earlier.isWritten ? Read(device, earlier) : std::nullopt;
+}
+
+// For all of it, so that no time between two batches is measured.
+HRESULT FrameActivity::MakeRoom(Device& device) const {
+    const auto steps =
+        static_cast<uint32_t>(std::bit_width(std::max(smaller_[0].width, smaller_[0].height) / kTile)) + 2;
+    return BeginGraphicsCall(
+        device, {.commands = steps * 2048, .dynamic = steps * 1024, .surfaces = steps * 1024, .vertices = steps * 128});
 }
 
 // Whether the result will say something.
@@ -124,23 +133,22 @@ bool FrameActivity::Draw(Device& device, const PassSurface& picture, Surface& re
 // --- reading ---------------------------------------------------------------------------------------------------------
 
 std::optional<bool> FrameActivity::Read(Device& device, Surface& result) {
+    struct Texel {
+        float brightness, change;
+    };
+    constexpr uint64_t kTicksPerMillisecond = 12500;
+
     CpuMapping mapping;
     if (Failed(mapping.Lock(device, LockFlags::Read, result.memory))) return std::nullopt;
-    const auto read = [&]<class Value>(Value value, uint64_t offset) {
-        std::memcpy(&value, mapping.Bytes() + offset, sizeof value);
-        return value;
-    };
+    const auto* const times = reinterpret_cast<const uint64_t*>(mapping.Bytes() + TimestampsIn(result.memory));
+    microseconds_ = (times[1] - times[0]) * 1000 / kTicksPerMillisecond;
 
-    constexpr uint64_t kTicksPerMillisecond = 12500;
-    const uint64_t timestamps = TimestampsIn(result.memory);
-    const uint64_t ticks = read(uint64_t{}, timestamps + sizeof(uint64_t)) - read(uint64_t{}, timestamps);
-    microseconds_ = ticks * 1000 / kTicksPerMillisecond;
-
-    for (uint32_t row = 0; row < kTile; ++row)
-        for (uint32_t column = 0; column < kTile; ++column) {
-            const uint64_t texel = row * result.memory.layout->rowPitch + column * kActivityTexels.bytes;
-            if (!(read(float{}, texel + sizeof(float)) < kVisibleChange)) return true;
-        }
+    for (uint32_t row = 0; row < kTile; ++row) {
+        const auto* const texels =
+            reinterpret_cast<const Texel*>(mapping.Bytes() + row * result.memory.layout->rowPitch);
+        if (!std::all_of(texels, texels + kTile, [](const Texel& texel) { return texel.change < kVisibleChange; }))
+            return true;
+    }
     return false;
 }
 

@@ -32,6 +32,7 @@ private:
         bool isWritten = false;  // with something that the next pass can go on with
     };
     HRESULT Create(Device& device, Surface& surface, uint32_t width, uint32_t height, bool isReadBack);
+    HRESULT MakeRoom(Device& device) const;
     bool Draw(Device& device, const PassSurface& picture, Surface& result);
     std::optional<bool> Read(Device& device, Surface& result);
 

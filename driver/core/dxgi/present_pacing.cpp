@@ -58,10 +58,11 @@ void PresentPacing::Begin(Device& device, uint32_t width, uint32_t height) {
     width_ = width;
     height_ = height;
     begun_ = lastPresent_ = Clock::now();
-    if (Failed(activity_.Open(device, width, height))) {
+    state_ = State::Off;
+    if (Succeeded(activity_.Open(device, width, height)))
+        state_ = State::Watching;
+    else
         activity_ = {};
-        state_ = State::Off;
-    }
 }
 
 void PresentPacing::AskKernelDriver(Device& device) {

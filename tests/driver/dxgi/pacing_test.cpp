@@ -179,6 +179,36 @@ TEST_P(Pacing, NeedsMemory) {
     }
 }
 
+// Each failure is reported once at most, and the next picture is shown as if nothing had happened.
+TEST_P(Pacing, SurvivesEachFailingCall) {
+    for (uint32_t nth = 1, unused = 0; unused == 0; ++nth) {
+        SCOPED_TRACE(testing::Message() << "call " << nth << " fails");
+        PacedDevice paced(GetParam(), {}, 21, 9, 4);
+        host::Device& device = paced.device;
+        const auto copy = device.Create(host::Texture{.width = 40, .height = 9, .bind = D3D10_DDI_BIND_RENDER_TARGET});
+        const auto view = device.Create(host::RenderTargetView{paced.chain.BackBuffer()});
+        paced.adapter.kernel.FailAnyCall(nth, E_OUTOFMEMORY);
+        for (int i = 0; i < 3; ++i) {
+            device.ClearRenderTargetView(view, kGreen.data());
+            platform::AdvanceClock(20ms);
+            device.dxgi.Blt({.hDstResource = copy,
+                             .DstRight = 40,
+                             .DstBottom = 9,
+                             .hSrcResource = paced.chain.BackBuffer(),
+                             .Flags = kBltStretch});
+            paced.chain.Present();
+        }
+        unused = paced.adapter.kernel.CancelFailures();
+        const std::vector<HRESULT> errors = device.TakeErrors();
+        EXPECT_LE(errors.size(), 1 - unused);
+        if (std::ranges::count(errors, D3DDDIERR_DEVICEREMOVED)) continue;
+        device.kernel.TakePresents();
+        paced.Show(kRed);
+        device.kernel.RunGpu();
+        EXPECT_THAT(device.Contents(device.kernel.TakePresents().at(0)), Each(kRedTexel));
+    }
+}
+
 TEST_P(Pacing, IsForWhoAsksForIt) {
     host::Adapter adapter(InfoWith(GetParam(), {adapter_info::kPacesPresents}));
     host::Device device(adapter);
