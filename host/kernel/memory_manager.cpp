@@ -187,6 +187,9 @@ HRESULT MemoryManager::OfferAllocations(const D3DDDICB_OFFERALLOCATIONS& argumen
     });
 }
 
+// In an auxiliary surface this means that a block was cleared.
+constexpr std::byte kLostByte{1};
+
 HRESULT MemoryManager::Reclaim(uint32_t count, const D3DKMT_HANDLE* handles, BOOL* results, bool tellsDecommitted) {
     return ForEach(count, handles, [&](Allocation& allocation, uint32_t i) {
         if (!allocation.offered) return ReportFault("an allocation is reclaimed that was never offered");
@@ -194,7 +197,7 @@ HRESULT MemoryManager::Reclaim(uint32_t count, const D3DKMT_HANDLE* handles, BOO
         if (allocation.residentCount > 0) allocation.lastBatch = kEveryBatch;
         const bool decommitted = tellsDecommitted && allocation.mayDecommit;
         const bool discarded = state_.discardOffered;
-        if (discarded) std::ranges::fill(allocation.storage->bytes, std::byte{0xDD});
+        if (discarded) std::ranges::fill(allocation.storage->bytes, kLostByte);
         if (results) results[i] = !discarded ? kKept : decommitted ? kNotCommitted : kDiscarded;
     });
 }

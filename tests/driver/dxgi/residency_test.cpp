@@ -1,6 +1,7 @@
 // Memory that the application or the system can do without for a while.
 #include "tests/colors.h"
 #include "tests/device_test.h"
+#include "tests/drawing.h"
 #include "tests/resource_flags.h"
 
 #include <array>
@@ -57,6 +58,41 @@ TEST_P(Residency, OfferedMemoryComesBackOrIsKnownToBeLost) {
             EXPECT_THAT(device.Contents(textures[0]), Each(kRedTexel));
         }
     }
+}
+
+// What comes into lost memory counts, whatever its blocks were.
+TEST_P(Residency, LostPicturesCanBeWrittenAgain) {
+    const SwitchedOn compression("RenderCompression");
+    host::Adapter compressing(GetParam());
+    host::Device on(compressing);
+    Drawing drawing(on, kSize, kSize);
+    drawing.SetRectangle(-1, 1, 1, -1);
+    drawing.SetShaders(kPassPosition, R"(
+        ps_5_0
+        dcl_resource_texture2d (float,float,float,float) t0
+        dcl_input_ps_siv linear noperspective v0.xy, position
+        dcl_output o0.xyzw
+        dcl_temps 1
+        ftou r0.xy, v0.xyxx
+        mov r0.zw, l(0)
+        ld o0, r0, t0
+        ret
+    )");
+    const host::Texture kind{.width = kSize, .height = kSize, .bind = kTarget | kSampled};
+    const auto lost = on.Create(kind), green = on.Create(kind);
+    on.ClearRenderTargetView(on.Create(host::RenderTargetView{lost}), kRed.data());
+    on.ResourceCopy(green, lost);  // nothing is left to do to either
+    on.ClearRenderTargetView(on.Create(host::RenderTargetView{green}), kGreen.data());
+    on.Finish();
+
+    compressing.kernel.DiscardOffered(true);
+    EXPECT_EQ(on.dxgi.OfferResources1({.phResources = &lost, .Resources = 1, .Priority = 1}), S_OK);
+    EXPECT_EQ(on.dxgi.ReclaimResources({.phResources = &lost, .Resources = 1}), S_OK);
+    on.ResourceCopy(lost, green);
+    const auto view = on.Create(host::ShaderResourceView{lost});
+    on.PsSetShaderResources(0, 1, &view);
+    on.Draw(6, 0);
+    EXPECT_THAT(drawing.Picture(), Each(kGreenTexel));
 }
 
 TEST_P(Residency, IsTrimmedFromWhatWasUsedLongestAgo) {
