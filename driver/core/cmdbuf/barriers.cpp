@@ -61,6 +61,9 @@ void ForceBarrier(Device& device, Barrier barrier) {
     if (barrier == Barrier::ReadCacheInvalidate) EmitBarrier(device, Barrier::CsStall);
     if (kFamily == Family::Kin9 && row.flags & VertexFetchInvalidate && info.Has(adapter_info::kInvalidatesAfterEmpty))
         commands.stream.Write(PipeControl{});
+    // What a flush brings to memory, readers that were invalidated before may have fetched meanwhile.
+    if (row.flags & (RenderTargetFlush | DepthCacheFlush | DataCacheFlush))
+        commands.doneBarriers &= ~AllReadCachesInvalidated;
     commands.doneBarriers |= kDoneWith[static_cast<size_t>(barrier)] | row.done;
 
     if (row.flags & WriteImmediate)

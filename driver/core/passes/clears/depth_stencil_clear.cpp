@@ -99,7 +99,6 @@ HRESULT ChangeClearDepth(Device& device, Resource& resource, float depth, bool c
     if (!clearsAll)
         if (const HRESULT hr = ResolveHierarchicalDepth(device, resource); Failed(hr)) return hr;
     current = depth;
-    device.marks.stateDirty |= resource.boundMask;
     return S_OK;
 }
 
@@ -110,6 +109,7 @@ void ClearNow(Device& device, DepthStencilView& view, const DepthStencilValue& v
     const D3D10_DDI_RECT extent = ExtentOfMip(resource.desc, view.firstMip);
     const bool clearsAll = rectangles.empty() && view.coversResource;
     if (rectangles.empty()) rectangles = {&extent, 1};
+    device.marks.stateDirty |= resource.boundMask;
 
     UpdateHierarchicalDepth(device, resource);
     const bool byBlocks = resource.depth->IsHierarchical() && !device.predicationEnabled;

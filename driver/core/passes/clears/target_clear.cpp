@@ -135,6 +135,7 @@ void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
     if (rectangles.empty() && CanWait(device, view, *resource))
         return Defer(device, *resource, TargetClear{view, color});
 
+    device.marks.stateDirty |= resource->boundMask;
     if (Failed(SettleForView(device, *resource, view))) return;
     resource->onlyTexel.reset();
     if (rectangles.empty() && CanClearBlocks(device, view, *resource)) {

@@ -1,0 +1,433 @@
+// An application that does everything at random finds the same in its resources, whatever its adapter can do and
+// however often its work is submitted.
+#include "tests/device_test.h"
+#include "tests/drawing.h"
+#include "tests/random_seed.h"
+#include "tests/resource_contents.h"
+
+#include <memory>
+#include <random>
+#include <string_view>
+
+namespace {
+
+constexpr UINT kWidth = 40, kHeight = 24, kMips = 3, kSlices = 2;
+constexpr host::Texture kPicture{
+    .width = kWidth, .height = kHeight, .bind = kTarget | kSampled, .mips = kMips, .slices = kSlices};
+constexpr host::Texture kManySamples{.width = kWidth, .height = kHeight, .bind = kTarget, .samples = 4};
+constexpr host::Texture kDistances{
+    .width = kWidth, .height = kHeight, .format = DXGI_FORMAT_D24_UNORM_S8_UINT, .bind = kDepth};
+constexpr UINT kSubresources = kMips * kSlices;
+
+constexpr std::array<std::string_view, 3> kPixelShaders = {
+    R"(
+        ps_5_0
+        dcl_constantbuffer cb0[2], immediateIndexed
+        dcl_sampler s0, mode_default
+        dcl_resource_texture2darray (float,float,float,float) t0
+        dcl_input_ps linear v1.xyzw
+        dcl_output o0.xyzw
+        sample r0, v1.xyzx, t0, s0
+        mul o0, r0, cb0[1]
+        ret
+    )",
+    R"(
+        ps_5_0
+        dcl_sampler s1, mode_default
+        dcl_resource_texture2darray (float,float,float,float) t0
+        dcl_resource_texture2darray (float,float,float,float) t2
+        dcl_input_ps linear v1.xyzw
+        dcl_output o0.xyzw
+        sample r0, v1.xyzx, t0, s1
+        sample r1, v1.yxzx, t2, s1
+        add o0, r0, r1
+        ret
+    )",
+    R"(
+        ps_5_0
+        dcl_constantbuffer cb0[2], immediateIndexed
+        dcl_input_ps linear v1.xyzw
+        dcl_output o0.xyzw
+        mul o0, v1, cb0[0]
+        ret
+    )",
+};
+
+// Mixes a picture into another one.
+constexpr std::string_view kMix = R"(
+    cs_5_0
+    dcl_constantbuffer cb0[2], immediateIndexed
+    dcl_resource_texture2darray (float,float,float,float) t0
+    dcl_uav_typed_texture2darray (float,float,float,float) u0
+    dcl_input vThreadID.xyz
+    dcl_thread_group 8, 8, 1
+    mov r0.xyz, vThreadID.xyzx
+    mov r0.w, l(0)
+    ld r1, r0.xyzw, t0
+    mul r1, r1, cb0[0]
+    store_uav_typed u0.xyzw, vThreadID.xyzz, r1
+    ret
+)";
+
+struct Finding {
+    int step;
+    std::string_view what;
+    size_t contents;
+
+    friend bool operator==(const Finding&, const Finding&) = default;
+    friend void PrintTo(const Finding& finding, std::ostream* out) {
+        *out << "step " << finding.step << ", " << finding.what << ": " << std::hex << finding.contents << std::dec;
+    }
+};
+
+class Application {
+public:
+    Application(host::Device& owner, uint32_t seed) : device(owner), random_(seed) {
+        for (uint32_t i = 0; i < pictures_.size(); ++i) pictures_[i] = NewPicture(i % 2 != 0);
+        const std::array black = {0.0f, 0.0f, 0.0f, 0.0f};
+        device.ClearRenderTargetView(samplesView_, black.data());
+        device.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH | D3D10_DDI_CLEAR_STENCIL, 1, 0);
+        for (const std::string_view text : kPixelShaders) pixelShaders_.push_back(device.Create(ShaderFromText(text)));
+        device.VsSetShader(device.Create(ShaderFromText(kPassExtra)));
+        device.PsSetShader(pixelShaders_[0]);
+        device.CsSetShader(device.Create(ShaderFromText(kMix)));
+        device.IaSetInputLayout(device.Create({{.Format = DXGI_FORMAT_R32G32B32A32_FLOAT, .InputRegister = 0},
+                                               {.AlignedByteOffset = offsetof(Vertex, extra),
+                                                .Format = DXGI_FORMAT_R32G32B32A32_FLOAT,
+                                                .InputRegister = 1}}));
+        device.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
+        const UINT stride = sizeof(Vertex), offset = 0;
+        device.IaSetVertexBuffers(0, 1, &vertices_, &stride, &offset);
+        for (const auto& constants : {dynamicConstants_, updatedConstants_}) WriteConstants(constants);
+        device.PsSetConstantBuffers(0, 1, &dynamicConstants_, nullptr, nullptr);
+        device.CsSetConstantBuffers(0, 1, &updatedConstants_, nullptr, nullptr);
+        const D3D10DDI_HSAMPLER samplers[] = {device.Create(host::kDefaultSampler),
+                                              device.Create(host::kDefaultSampler)};
+        device.PsSetSamplers(0, 2, samplers);
+        SetTarget();
+    }
+
+    std::vector<Finding> Run(int steps, bool submitsAlways) {
+        struct Row {
+            uint32_t weight;
+            void (Application::*step)();
+        };
+        static constexpr Row kSteps[] = {
+            {30, &Application::Draw},       {10, &Application::Dispatch},   {6, &Application::SetTarget},
+            {10, &Application::SetSource},  {6, &Application::SetShader},   {8, &Application::SetConstants},
+            {4, &Application::SetBlending}, {3, &Application::SetScissors}, {4, &Application::SetDepthTests},
+            {8, &Application::Clear},       {4, &Application::ClearDepth},  {4, &Application::Resolve},
+            {8, &Application::CopyRegion},  {4, &Application::Copy},        {5, &Application::Update},
+            {3, &Application::MakeMips},    {2, &Application::Replace},     {3, &Application::Read},
+            {3, &Application::Count},       {2, &Application::Predicate},   {2, &Application::Flush},
+        };
+        std::vector<uint32_t> weights;
+        for (const Row& row : kSteps) weights.push_back(row.weight);
+        std::discrete_distribution<size_t> choose(weights.begin(), weights.end());
+        for (step_ = 0; step_ < steps; ++step_) {
+            (this->*kSteps[choose(random_)].step)();
+            if (submitsAlways) device.Flush(0, 0);
+        }
+        device.SetPredication({}, FALSE);
+        for (const Picture& picture : pictures_) Note("picture", picture.texture, kPicture);
+        Note("depth", depth_, kDistances);
+        return std::move(findings_);
+    }
+
+private:
+    struct Picture {
+        D3D10DDI_HRESOURCE texture;
+        D3D10DDI_HSHADERRESOURCEVIEW source;
+        std::array<D3D10DDI_HRENDERTARGETVIEW, kSubresources> targets;
+        D3D11DDI_HUNORDEREDACCESSVIEW access;  // of every second one
+    };
+
+    uint32_t Below(uint32_t end) { return random_() % end; }
+    bool Chance(uint32_t oneIn) { return Below(oneIn) == 0; }
+    float Fraction() { return static_cast<float>(Below(17)) / 16; }
+
+    Picture NewPicture(bool isAccessible) {
+        host::Texture kind = kPicture;
+        if (isAccessible) kind.bind |= kAccessed;
+        Picture picture{.texture = device.Create(kind)};
+        picture.source = device.Create(host::ShaderResourceView{picture.texture});
+        for (UINT i = 0; i < kSubresources; ++i) {
+            picture.targets[i] = device.Create(
+                host::RenderTargetView{.resource = picture.texture, .mip = i % kMips, .first = i / kMips, .count = 1});
+            const std::array color = {Fraction(), Fraction(), Fraction(), Fraction()};
+            device.ClearRenderTargetView(picture.targets[i], color.data());
+        }
+        if (isAccessible) picture.access = device.Create(host::UnorderedAccessView{.resource = picture.texture});
+        return picture;
+    }
+
+    // One that nothing reads or writes; others may come in the place of what is bound.
+    Picture& Free() {
+        for (;;) {
+            const uint32_t chosen = Below(pictures_.size());
+            if (chosen != target_ && chosen != sources_[0] && chosen != sources_[1]) return pictures_[chosen];
+        }
+    }
+    uint32_t IndexOf(const Picture& picture) const { return static_cast<uint32_t>(&picture - pictures_.data()); }
+
+    void SetTarget() {
+        UINT mip = 0;
+        if (Chance(4)) {
+            target_ = kNone;
+            device.SetRenderTargets(&samplesView_, 1, 7, {}, nullptr, nullptr, 0, 0, 0, 0);
+        } else {
+            const Picture& picture = Free();
+            target_ = IndexOf(picture);
+            mip = Below(2) * Below(kMips);
+            device.SetRenderTargets(&picture.targets[mip + Below(kSlices) * kMips], 1, 7,
+                                    mip ? D3D10DDI_HDEPTHSTENCILVIEW{} : depthView_, nullptr, nullptr, 0, 0, 0, 0);
+        }
+        const D3D10_DDI_VIEWPORT viewport{0, 0, static_cast<float>(kWidth >> mip), static_cast<float>(kHeight >> mip),
+                                          0, 1};
+        device.SetViewports(1, 0, &viewport);
+    }
+    void SetSource() {
+        const Picture& picture = Free();
+        const uint32_t place = Below(2);
+        sources_[place] = IndexOf(picture);
+        device.PsSetShaderResources(2 * place, 1, &picture.source);
+    }
+    void SetShader() { device.PsSetShader(pixelShaders_[Below(pixelShaders_.size())]); }
+
+    void WriteConstants(D3D10DDI_HRESOURCE constants) {
+        std::array<float, 8> values;
+        for (float& value : values) value = Fraction();
+        if (constants.pDrvPrivate == updatedConstants_.pDrvPrivate) {
+            device.Update(constants, values.data());
+        } else {
+            const auto mapped = device.Map(constants, D3D10_DDI_MAP_WRITE_DISCARD);
+            std::memcpy(mapped.pData, values.data(), sizeof values);
+            device.Unmap(constants);
+        }
+    }
+    void SetConstants() {
+        const auto constants = Chance(2) ? dynamicConstants_ : updatedConstants_;
+        WriteConstants(constants);
+        if (Chance(2)) device.PsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
+        if (Chance(4)) device.CsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
+    }
+    void SetBlending() {
+        D3D11_1_DDI_BLEND_DESC blend = host::kDefaultBlend;
+        blend.RenderTarget[0].BlendEnable = Chance(2);
+        blend.RenderTarget[0].DestBlend = D3D10_DDI_BLEND_ONE;
+        blend.RenderTarget[0].RenderTargetWriteMask = static_cast<UINT8>(1 + Below(15));
+        const std::array<float, 4> factor{};
+        device.SetBlendState(device.Create(blend), factor.data(), 0xFFFFFFFF);
+    }
+    void SetDepthTests() {
+        D3D10_DDI_DEPTH_STENCIL_DESC tests = host::kDefaultDepthStencil;
+        tests.DepthEnable = !Chance(4);
+        tests.StencilEnable = tests.FrontEnable = tests.BackEnable = Chance(2);
+        tests.FrontFace.StencilPassOp = D3D10_DDI_STENCIL_OP_INCR;
+        tests.BackFace.StencilFunc = D3D10_DDI_COMPARISON_EQUAL;
+        device.SetDepthStencilState(device.Create(tests), Below(3));
+    }
+    void SetScissors() {
+        D3DWDDM2_0DDI_RASTERIZER_DESC rasterizer = host::kDefaultRasterizer;
+        rasterizer.ScissorEnable = Chance(2);
+        device.SetRasterizerState(device.Create(rasterizer));
+        const D3D10_DDI_RECT rectangle = SomeRectangle(0);
+        device.SetScissorRects(1, 0, &rectangle);
+    }
+
+    void Draw() {
+        constexpr UINT kDraws = 8;
+        if (firstVertex_ == kDraws * 3) firstVertex_ = 0;
+        const auto mapped =
+            device.Map(vertices_, firstVertex_ ? D3D10_DDI_MAP_WRITE_NOOVERWRITE : D3D10_DDI_MAP_WRITE_DISCARD);
+        auto* const vertices = static_cast<Vertex*>(mapped.pData) + firstVertex_;
+        for (int i = 0; i < 3; ++i) {
+            const float x = (static_cast<float>(Below(65)) - 32) / 16, y = (static_cast<float>(Below(65)) - 32) / 16;
+            vertices[i] = {x, y, Fraction(), 1, {Fraction(), Fraction(), static_cast<float>(Chance(2)), Fraction()}};
+        }
+        device.Unmap(vertices_);
+        device.Draw(3, firstVertex_);
+        firstVertex_ += 3;
+    }
+
+    void Dispatch() {
+        const Picture& to = Free();
+        if (!to.access.pDrvPrivate) return;
+        const Picture* from = &to;
+        while (from == &to || IndexOf(*from) == target_) from = &pictures_[Below(pictures_.size())];
+        device.CsSetShaderResources(0, 1, &from->source);
+        device.CsSetUnorderedAccessViews(0, 1, &to.access, nullptr);
+        device.Dispatch(1 + Below(5), 1 + Below(3), 1 + Below(2));
+        const D3D11DDI_HUNORDEREDACCESSVIEW none{};
+        const D3D10DDI_HSHADERRESOURCEVIEW nothing{};
+        device.CsSetUnorderedAccessViews(0, 1, &none, nullptr);
+        device.CsSetShaderResources(0, 1, &nothing);
+    }
+
+    D3D10_DDI_RECT SomeRectangle(UINT mip) {
+        const INT width = kWidth >> mip, height = kHeight >> mip;
+        const INT left = static_cast<INT>(Below(width)), top = static_cast<INT>(Below(height));
+        return {left, top, left + 1 + static_cast<INT>(Below(width - left)),
+                top + 1 + static_cast<INT>(Below(height - top))};
+    }
+    void Clear() {
+        const std::array color = {Fraction(), Fraction(), Fraction(), Fraction()};
+        const Picture& picture = pictures_[Below(pictures_.size())];
+        const UINT subresource = Below(kSubresources);
+        const D3D10DDI_HRENDERTARGETVIEW view = picture.targets[subresource];
+        const D3D10_DDI_RECT rectangle = SomeRectangle(subresource % kMips);
+        if (Chance(3))
+            device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, color.data(), &rectangle, 1);
+        else if (picture.access.pDrvPrivate && Chance(2))
+            device.ClearUnorderedAccessViewFloat(picture.access, color.data());
+        else
+            device.ClearRenderTargetView(view, color.data());
+    }
+    void ClearDepth() {
+        device.ClearDepthStencilView(depthView_, 1 + Below(3), Fraction(), static_cast<UINT8>(Below(4)));
+    }
+    void Resolve() {
+        device.ResourceResolveSubresource(pictures_[Below(pictures_.size())].texture, Below(kSlices) * kMips, samples_,
+                                          0, DXGI_FORMAT_R8G8B8A8_UNORM);
+    }
+    void CopyRegion() {
+        const Picture &from = pictures_[Below(pictures_.size())], &to = pictures_[Below(pictures_.size())];
+        if (&from == &to) return;
+        const UINT source = Below(kSubresources), mip = source % kMips;
+        const auto [left, top, right, bottom] = SomeRectangle(mip);
+        const D3D10_DDI_BOX box{left, top, 0, right, bottom, 1};
+        const UINT x = Below((kWidth >> mip) - (right - left) + 1), y = Below((kHeight >> mip) - (bottom - top) + 1);
+        device.ResourceCopyRegion(to.texture, mip + Below(kSlices) * kMips, x, y, 0, from.texture, source, &box, 0);
+    }
+    void Copy() {
+        const Picture &from = pictures_[Below(pictures_.size())], &to = pictures_[Below(pictures_.size())];
+        if (&from != &to) device.ResourceCopy(to.texture, from.texture);
+    }
+    void Update() {
+        const UINT subresource = Below(kSubresources);
+        const auto [left, top, right, bottom] = SomeRectangle(subresource % kMips);
+        const D3D10_DDI_BOX box{left, top, 0, right, bottom, 1};
+        Pixels texels(kWidth * kHeight);
+        for (uint32_t& texel : texels) texel = random_();
+        device.Update(pictures_[Below(pictures_.size())].texture, texels.data(), kWidth * 4, 0, subresource, &box);
+    }
+    void MakeMips() { device.GenMips(pictures_[Below(pictures_.size())].source); }
+
+    void Replace() {
+        Picture& picture = Free();
+        device.Destroy(picture.source);
+        for (const auto view : picture.targets) device.Destroy(view);
+        const bool isAccessible = picture.access.pDrvPrivate != nullptr;
+        if (isAccessible) device.Destroy(picture.access);
+        device.Destroy(picture.texture);
+        picture = NewPicture(isAccessible);
+    }
+
+    void Note(std::string_view what, D3D10DDI_HRESOURCE texture, host::Texture kind) {
+        kind.bind = 0;
+        kind.usage = kStaging;
+        const D3D10DDI_HRESOURCE copy = device.Create(kind);
+        device.ResourceCopy(copy, texture);
+        for (UINT i = 0; i < kind.mips * kind.slices; ++i) {
+            const Rows rows{(kWidth >> i % kMips) * 4, kHeight >> i % kMips};
+            const ByteVector bytes = ReadMapped(device, copy, rows, i);
+            Note(what, std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
+        }
+        device.Destroy(copy);
+    }
+    void Note(std::string_view what, std::string_view contents) {
+        findings_.push_back({step_, what, std::hash<std::string_view>()(contents)});
+    }
+    void Read() {
+        device.SetPredication({}, FALSE);
+        if (Chance(4)) return Note("depth", depth_, kDistances);
+        Note("picture", pictures_[Below(pictures_.size())].texture, kPicture);
+    }
+
+    void Count() {
+        const D3D10DDI_HQUERY query = device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_OCCLUSION});
+        device.QueryBegin(query);
+        for (uint32_t i = 0; i < 3; ++i) Draw();
+        device.QueryEnd(query);
+        device.Flush(0, 0);
+        device.Finish();
+        uint64_t samples = 0;
+        device.QueryGetData(query, &samples, sizeof samples, 0);
+        findings_.push_back({step_, "samples", static_cast<size_t>(samples)});
+        device.Destroy(query);
+    }
+    void Predicate() {
+        if (Chance(2)) return device.SetPredication({}, FALSE);
+        const D3D10DDI_HQUERY query = device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_OCCLUSIONPREDICATE});
+        device.QueryBegin(query);
+        Draw();
+        device.QueryEnd(query);
+        device.SetPredication(query, Chance(2));
+    }
+    void Flush() { device.Flush(0, 0); }
+
+    host::Device& device;
+    std::mt19937 random_;
+    int step_ = 0;
+    std::vector<Finding> findings_;
+
+    std::array<Picture, 6> pictures_;
+    static constexpr uint32_t kNone = 99;
+    uint32_t target_ = kNone;
+    std::array<uint32_t, 2> sources_ = {kNone, kNone};
+    const D3D10DDI_HRESOURCE samples_ = device.Create(kManySamples);
+    const D3D10DDI_HRENDERTARGETVIEW samplesView_ = device.Create(host::RenderTargetView{samples_});
+    const D3D10DDI_HRESOURCE depth_ = device.Create(kDistances);
+    const D3D10DDI_HDEPTHSTENCILVIEW depthView_ = device.Create(host::DepthStencilView{depth_});
+    std::vector<D3D10DDI_HSHADER> pixelShaders_;
+    UINT firstVertex_ = 0;
+    const D3D10DDI_HRESOURCE vertices_ =
+        device.Create(host::Buffer{.size = 24 * sizeof(Vertex), .bind = kVertices, .usage = kDynamic});
+    const D3D10DDI_HRESOURCE dynamicConstants_ =
+        device.Create(host::Buffer{.size = 32, .bind = kConstants, .usage = kDynamic});
+    const D3D10DDI_HRESOURCE updatedConstants_ = device.Create(host::Buffer{.size = 32, .bind = kConstants});
+};
+
+struct Kind {
+    const char* name;
+    std::vector<AdapterBit> features;
+    const char* setting = nullptr;
+    uint64_t memory = 0;
+    bool submitsAlways = false;
+};
+
+TEST(Applications, FindTheSameOnEveryAdapter) {
+    using namespace adapter_info;
+    const std::vector<Kind> kinds = {
+        {.name = "plain"},
+        {.name = "submits after each call", .submitsAlways = true},
+        {.name = "edits tables", .features = {kHardwareBindingTables}},
+        {.name = "edits tables, gathers constants", .features = {kHardwareBindingTables, kGatherPool}},
+        {.name = "table pool", .features = {kBindingTablePoolRequired}},
+        {.name = "compresses", .setting = "RenderCompression"},
+        {.name = "has hierarchical depth", .setting = "HierarchicalDepth"},
+        {.name = "little memory", .memory = 2 << 20},
+    };
+    const uint32_t seed = RandomSeed();
+    std::vector<Finding> expected;
+    for (const Family family : host::kFamilies) {
+        for (const Kind& kind : kinds) {
+            SCOPED_TRACE(testing::Message() << host::NameOf(family) << ", " << kind.name);
+            std::optional<SwitchedOn> setting;
+            if (kind.setting) setting.emplace(kind.setting);
+            AdapterInfo info = InfoWith(family, kind.features);
+            if (kind.memory) info.Set(kLocalMemorySize, kind.memory);
+            host::Adapter adapter(info);
+            adapter.kernel.SetGpuPace(host::Pace::Mixed);
+            host::Device device(adapter);
+            const std::vector<Finding> findings = Application(device, seed).Run(300, kind.submitsAlways);
+            if (expected.empty()) expected = findings;
+            const auto [one, other] = std::ranges::mismatch(expected, findings);
+            if (one != expected.end()) {
+                ADD_FAILURE() << testing::PrintToString(*one) << " is " << testing::PrintToString(*other);
+            }
+        }
+    }
+}
+
+}  // namespace
