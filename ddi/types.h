@@ -76,5 +76,6 @@ inline constexpr HRESULT DXGI_DDI_ERR_WASSTILLDRAWING = Result(0x887B0001);
 inline constexpr HRESULT DXGI_DDI_ERR_UNSUPPORTED = Result(0x887B0002);
 inline constexpr HRESULT D3DDDIERR_WASSTILLDRAWING = Result(0x8876021C);
 inline constexpr HRESULT D3DERR_OUTOFVIDEOMEMORY = Result(0x8876017C);
+inline constexpr HRESULT D3DERR_NOTAVAILABLE = Result(0x8876086A);
 inline constexpr HRESULT D3DDDIERR_DEVICEREMOVED = Result(0x88760870);
 inline constexpr HRESULT kErrNullArgument = Result(0x88760885);  // null or unusable argument; it has no published name

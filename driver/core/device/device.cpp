@@ -126,16 +126,18 @@ HRESULT DDI_CALL CreateDevice(D3D10DDI_HADAPTER hAdapter, D3D11DDIARG_CREATEDEVI
     if (!arguments || !arguments->hDrvDevice.pDrvPrivate || arguments->Interface < kInterface20) return E_INVALIDARG;
     if (!HasFunctionTables(arguments->Interface)) return E_FAIL;
 
-    // The layer above has written its word already.
+    // The layers above have written theirs already.
     Device& place = DeviceFrom(arguments->hDrvDevice);
-    const auto layerWord = place.profileLayerWord;
+    const auto layerWords = place.layerWords;
 
     // Destroys what a failure leaves behind.
     struct Destroy {
         void operator()(Device* device) const { device->~Device(); }
     };
     std::unique_ptr<Device, Destroy> device(new (&place) Device(AdapterFrom(hAdapter), *arguments));
-    device->profileLayerWord = layerWord;
+    device->layerWords = layerWords;
+    if (device->adapter.info.Has(adapter_info::kMetricsLayer))
+        device->metrics = std::make_unique<MetricsLink>(MetricsLibraryOf(arguments->hDrvDevice));
     if (const HRESULT hr = Open(*device); Failed(hr)) return hr;
 
     InstallFunctions(device->runtime);

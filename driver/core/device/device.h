@@ -7,6 +7,7 @@
 #include "driver/core/cmdbuf/command_buffer.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/device/errors.h"
+#include "driver/core/device/handles.h"
 #include "driver/core/device/live_functions.h"
 #include "driver/core/device/runtime_link.h"
 #include "driver/core/device/video_link.h"
@@ -78,7 +79,7 @@ struct Device {
     Device(const Device&) = delete;
     Device& operator=(const Device&) = delete;
 
-    alignas(16) std::array<uint32_t, 4> profileLayerWord{};  // belongs to the layer above; never touched here
+    alignas(16) std::array<uint32_t, 4> layerWords{};  // belong to the layers above; never touched here
 
     Adapter& adapter;
     RuntimeLink runtime;

@@ -67,6 +67,7 @@ enum class ErrorSite : uint8_t {
     VertexShader = 67,
     VertexShaderRequest = 68,
     QueryPending = 120,
+    ToolQuery = 120,
     AllocationReference = 123,
     Blt = 124,
     Request = 129,

@@ -15,15 +15,6 @@ namespace {
 constexpr uint32_t kFirstInterface = kInterface20;
 constexpr uint32_t kNeverOffered = 0xB0021;
 
-constexpr bool HasSlot(uint32_t interfaceVersion, uint32_t since) {
-    return interfaceVersion >= (kFirstInterface & ~0xFFu) + since;
-}
-
-// The last DXGI function came later than the others.
-constexpr bool HasDxgiSlot(uint32_t interfaceVersion, uint32_t slot) {
-    return interfaceVersion >= kInterface22 || slot + 1 < kDxgiFunctionCount;
-}
-
 // --- the core's functions ------------------------------------------------------------------------------------------
 
 // What a function answers that could not do its work.
@@ -92,9 +83,9 @@ bool HasFunctionTables(uint32_t interfaceVersion) {
 
 void InstallFunctions(const RuntimeLink& runtime) {
     D3D11DDI_DEVICEFUNCS& functions = *runtime.deviceFuncs;
+    const uint32_t count = DeviceFunctionCount(runtime.interfaceVersion);
 #define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
-    if (HasSlot(runtime.interfaceVersion, since))                           \
-        functions.pfn##name = DeviceEntry<IsObjectSize(#name), &name, AnswerOf(#result, E_OUTOFMEMORY)>();
+    if (slot < count) functions.pfn##name = DeviceEntry<IsObjectSize(#name), &name, AnswerOf(#result, E_OUTOFMEMORY)>();
 #include "ddi/device_functions.def"
 
     // One function serves several slots: a copy converts where it must, a map finds out what it maps. The layers above
@@ -109,7 +100,7 @@ void InstallFunctions(const RuntimeLink& runtime) {
 
     DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions = *runtime.dxgiFuncs;
 #define DXGI_FUNCTION(slot, name, record, loss) \
-    if (HasDxgiSlot(runtime.interfaceVersion, slot)) dxgiFunctions.pfn##name = Entry<&name>();
+    if (slot < DxgiFunctionCount(runtime.interfaceVersion)) dxgiFunctions.pfn##name = Entry<&name>();
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
 }
@@ -142,14 +133,15 @@ struct Removed<answer, Result(DDI_CALL*)(Arguments...)> {
 
 void InstallRemovedFunctions(const RuntimeLink& runtime) {
     D3D11DDI_DEVICEFUNCS& functions = *runtime.deviceFuncs;
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...)             \
-    if (AfterLoss::loss == AfterLoss::Stub && HasSlot(runtime.interfaceVersion, since)) \
+    const uint32_t count = DeviceFunctionCount(runtime.interfaceVersion);
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
+    if (AfterLoss::loss == AfterLoss::Stub && slot < count)                 \
         functions.pfn##name = Removed<AnswerOf(#result, D3DDDIERR_DEVICEREMOVED), decltype(functions.pfn##name)>::Call;
 #include "ddi/device_functions.def"
 
     DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions = *runtime.dxgiFuncs;
-#define DXGI_FUNCTION(slot, name, record, loss)                                            \
-    if (AfterLoss::loss == AfterLoss::Stub && HasDxgiSlot(runtime.interfaceVersion, slot)) \
+#define DXGI_FUNCTION(slot, name, record, loss)                                                   \
+    if (AfterLoss::loss == AfterLoss::Stub && slot < DxgiFunctionCount(runtime.interfaceVersion)) \
         dxgiFunctions.pfn##name = Removed<D3DDDIERR_DEVICEREMOVED, decltype(dxgiFunctions.pfn##name)>::Call;
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION

@@ -2,54 +2,21 @@
 
 #include "driver/core/device/device.h"
 
-#include <algorithm>
 #include <array>
 #include <bit>
-#include <cstring>
 #include <iterator>
 #include <utility>
 
 namespace CORE {
-namespace {
-
-// How many callbacks a runtime has, from the interface version on that is named first.
-struct CallbackCounts {
-    uint32_t since;
-    uint8_t coreLayer, kernel, dxgi;
-};
-constexpr std::array<CallbackCounts, 5> kCallbackCounts = {{
-    {kInterface20, 42, 55, 2},
-    {kInterface23, 46, 62, 3},
-    {kInterface25, 46, 63, 4},
-    {kInterface26, 46, 64, 5},
-    {kInterface27, 46, 65, 5},
-}};
-
-CallbackCounts CountsOf(uint32_t interfaceVersion) {
-    const auto after = std::ranges::upper_bound(kCallbackCounts, interfaceVersion, {}, &CallbackCounts::since);
-    return *std::prev(after);
-}
-
-// Only so many entries of the runtime's table are there to be read.
-template <class Table>
-void CopyCallbacks(Table& copy, const Table* table, size_t count) {
-    std::memcpy(&copy, table, count * sizeof(void*));
-}
-
-}  // namespace
 
 RuntimeLink::RuntimeLink(RuntimeHandle adapter, const D3D11DDIARG_CREATEDEVICE& arguments)
-    : hRTAdapter(adapter),
+    : RuntimeCallbacks(arguments),
+      hRTAdapter(adapter),
       hRTDevice(arguments.hRTDevice),
       hRTCoreLayer(arguments.hRTCoreLayer),
       interfaceVersion(arguments.Interface),
       deviceFuncs(arguments.p11DeviceFuncs),
-      dxgiFuncs(arguments.DXGIBaseDDI.pDXGIDDIBaseFunctions) {
-    const CallbackCounts counts = CountsOf(interfaceVersion);
-    CopyCallbacks(kernel, arguments.pKTCallbacks, counts.kernel);
-    CopyCallbacks(coreLayer, arguments.p11UMCallbacks, counts.coreLayer);
-    CopyCallbacks(dxgi, arguments.DXGIBaseDDI.pDXGIBaseCallbacks, counts.dxgi);
-}
+      dxgiFuncs(arguments.DXGIBaseDDI.pDXGIDDIBaseFunctions) {}
 
 // --- state ---------------------------------------------------------------------------------------------------------
 

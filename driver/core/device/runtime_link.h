@@ -1,25 +1,20 @@
 // The device's link to its runtime: handles, copies of the callback tables, and the live tables that the runtime calls.
 #pragma once
 
-#include "ddi/adapter_functions.h"
+#include "ddi/table_lengths.h"
 #include "driver/core/device/state_groups.h"
 
 namespace CORE {
 
 struct Device;
 
-struct RuntimeLink {
+struct RuntimeLink : RuntimeCallbacks {
     RuntimeLink(RuntimeHandle adapter, const D3D11DDIARG_CREATEDEVICE& arguments);
 
     RuntimeHandle hRTAdapter;
     RuntimeHandle hRTDevice;
     RuntimeHandle hRTCoreLayer;
     uint32_t interfaceVersion;
-
-    // As many entries as the interface version has; the rest are null.
-    D3DDDI_DEVICECALLBACKS kernel{};
-    D3D11DDI_CORELAYER_DEVICECALLBACKS coreLayer{};
-    DXGI_DDI_BASE_CALLBACKS dxgi{};
 
     // The runtime's memory, writable for the device's life: entries are swapped by draws and after device loss.
     D3D11DDI_DEVICEFUNCS* deviceFuncs;

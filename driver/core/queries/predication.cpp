@@ -6,6 +6,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/queries/query_object.h"
 
 namespace CORE {
 namespace {

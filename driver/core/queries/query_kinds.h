@@ -24,8 +24,10 @@ enum class Answer : uint8_t {
     Counts,             // what the counters have grown by
     HasSamples,         // predicate
     HasOverflow,        // predicate
+    LibraryResults,     // where those of the metrics library lie
     Clock,              // known at once
     DeviceInformation,  // known at once
+    ToolData,           // known at once
 };
 
 struct QueryKind {
@@ -37,9 +39,11 @@ struct QueryKind {
 
     bool IsPredicate() const { return answer == Answer::HasSamples || answer == Answer::HasOverflow; }
     // The GPU writes when it has passed the end, and what it has measured.
-    bool HasMemory() const { return answer >= Answer::Done && answer <= Answer::HasOverflow; }
+    bool HasMemory() const { return answer >= Answer::Done && answer <= Answer::LibraryResults; }
     // Who waits for the end alone is woken as soon as the GPU gets there. Statistics are asked for too seldom.
-    bool SignalsEnd() const { return HasMemory() && measure != Measure::Statistics; }
+    bool SignalsEnd() const {
+        return HasMemory() && measure != Measure::Statistics && answer != Answer::LibraryResults;
+    }
 };
 
 // In the order in which pipeline statistics are answered; older applications know the first eight.
@@ -86,6 +90,8 @@ static_assert(std::size(kAll) == D3D11DDI_QUERY_STREAMOVERFLOWPREDICATE_STREAM0 
 
 inline constexpr QueryKind kUnknown{};
 inline constexpr QueryKind kDeviceInformation{Measure::Nothing, Answer::DeviceInformation, 8};
+inline constexpr QueryKind kLibraryResults{Measure::Nothing, Answer::LibraryResults, 8};
+inline constexpr QueryKind kToolData{Measure::Nothing, Answer::ToolData, 8};
 inline constexpr QueryKind kPixelRate{Measure::Statistics, Answer::Counts, 8};  // has a register of its own
 
 }  // namespace query_kinds

@@ -6,6 +6,8 @@
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/queries/metrics_queries.h"
+#include "driver/core/queries/query_object.h"
 
 namespace CORE {
 namespace {
@@ -80,6 +82,7 @@ void BeginQuery(Device& device, D3D10DDI_HQUERY hQuery) {
     QueryObject* const query = QueryFrom(hQuery);
     if (!query) return ReportError(device, kErrNullArgument, ErrorSite::QueryBegin);
     query->isReady = false;
+    if (query->metrics && !query->metrics->Begin()) ReportError(device, kErrNullArgument, ErrorSite::ToolQuery);
     if (!query->memory || query->kind.measure == Measure::Timestamp || Failed(EnsureSpace(device, kNeed))) return;
     TakeSnapshot(device, *query, QueryObject::kBegin);
     query->lastUse = device.commands.batchFence;
@@ -90,6 +93,7 @@ void EndQuery(Device& device, D3D10DDI_HQUERY hQuery) {
     QueryObject* const query = QueryFrom(hQuery);
     if (!query) return ReportError(device, kErrNullArgument, ErrorSite::QueryEnd);
     query->isReady = false;
+    if (query->metrics && !query->metrics->End()) ReportError(device, kErrNullArgument, ErrorSite::ToolQuery);
     if (!query->memory) return;
     ++query->ends;
     query->ticket = 0;

@@ -1,10 +1,8 @@
-// Creation and destruction of queries, and the counters that a device offers.
+// Creation and destruction of queries.
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
-
-#include <memory>
-#include <span>
-#include <string_view>
+#include "driver/core/queries/metrics_queries.h"
+#include "driver/core/queries/query_object.h"
 
 namespace CORE {
 
@@ -29,7 +27,13 @@ void CloseQueries(Device& device) {
     device.runtime.kernel.pfnDestroySynchronizationObjectCb(device.runtime.hRTDevice, &arguments);
 }
 
+QueryObject::QueryObject(Device& owner, D3D10DDI_QUERY itsNumber)
+    : device(owner),
+      number(itsNumber),
+      kind(owner.metrics && IsToolCounter(itsNumber) ? KindOfToolQuery(itsNumber) : KindOf(itsNumber)) {}
+
 QueryObject::~QueryObject() {
+    if (metrics) --device.metrics->liveQueries[PlaceOfToolCounter(number)];
     if (isCounting) --device.queries.countingSamples;
     if (memory) device.queries.memory.Return(memory, device.commands.batchFence);  // which may read it as a predicate
 }
@@ -43,6 +47,11 @@ void DDI_CALL CreateQuery(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_CREATEQUER
         return ReportError(device, kErrNullArgument, ErrorSite::CreateQuery);
 
     auto query = std::make_unique<QueryObject>(device, pCreateQuery->Query);
+    if (device.metrics && IsToolCounter(query->number)) {
+        if (const HRESULT hr = OpenToolQuery(device, query->number, query->metrics); Failed(hr))
+            return ReportError(device, hr, hr == D3DERR_NOTAVAILABLE ? ErrorSite::ToolQuery : ErrorSite::Memory);
+        ++device.metrics->liveQueries[PlaceOfToolCounter(query->number)];
+    }
     if (query->kind.HasMemory()) {
         if (const HRESULT hr = device.queries.memory.Take(device, query->memory); Failed(hr))
             return ReportError(device, hr, ErrorSite::Memory);
@@ -53,52 +62,6 @@ void DDI_CALL CreateQuery(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_CREATEQUER
 void DDI_CALL DestroyQuery(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery) {
     ReplayRecordedCalls(DeviceFrom(hDevice));
     DestroyObject<QueryObject>(hQuery.pDrvPrivate);
-}
-
-// --- counters ------------------------------------------------------------------------------------------------------
-
-namespace {
-
-struct Counter {
-    D3D10DDI_QUERY number;
-    std::string_view name, units, description;
-    UINT unitsLength;  // room that the application has to make
-};
-constexpr Counter kCounters[] = {
-    {kQueryDeviceInformation, "Kalvo Device Information", "Size 24", "Version 2", 50},
-    {kQueryPixelRateCounter, "Kalvo CPS Invocations", "units", "Kalvo CPS Invocations", 6},
-};
-constexpr uint32_t kOffered = ByFamily(1, 2);
-constexpr UINT kCountsInUint64 = 3;
-
-void WriteText(std::string_view text, UINT length, char* to, UINT* toLength) {
-    if (!toLength) return;
-    *toLength = length;
-    if (to) to[text.copy(to, length - 1)] = '\0';
-}
-
-}  // namespace
-
-void DDI_CALL CheckCounterInfo(D3D10DDI_HDEVICE, D3D10DDI_COUNTER_INFO* pCounterInfo) {
-    *pCounterInfo = {kCounters[kOffered - 1].number, 1, 0};
-}
-
-void DDI_CALL CheckCounter(D3D10DDI_HDEVICE hDevice, D3D10DDI_QUERY query, UINT* pType, UINT* pActiveCounters,
-                           char* pName, UINT* pNameLength, char* pUnits, UINT* pUnitsLength, char* pDescription,
-                           UINT* pDescriptionLength) {
-    if (pActiveCounters) *pActiveCounters = 0;
-    for (const Counter& counter : std::span(kCounters).first(kOffered)) {
-        if (counter.number != query) continue;
-        if (pType) *pType = kCountsInUint64;
-        WriteText(counter.name, static_cast<UINT>(counter.name.size()) + 1, pName, pNameLength);
-        WriteText(counter.units, counter.unitsLength, pUnits, pUnitsLength);
-        WriteText(counter.description, static_cast<UINT>(counter.description.size()) + 1, pDescription,
-                  pDescriptionLength);
-        return;
-    }
-    for (UINT* const length : {pNameLength, pUnitsLength, pDescriptionLength})
-        if (length) *length = 0;
-    ReportError(DeviceFrom(hDevice), DXGI_DDI_ERR_UNSUPPORTED, ErrorSite::CreateCounter);
 }
 
 }  // namespace CORE

@@ -2,6 +2,8 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/queries/metrics_queries.h"
+#include "driver/core/queries/query_object.h"
 #include "platform/clock.h"
 
 #include <cstring>
@@ -50,18 +52,26 @@ bool IsLost(const Device& device, const QueryObject& query) {
     return !IsPending(device, query.lastUse) && !HasEnded(query);
 }
 
-constexpr uint32_t kNeverSleeps = 1210;  // a product family
+// A tool that measures wants to see the application as it is.
+bool MaySleep(const Device& device) {
+    constexpr uint32_t kNeverSleeps = 1210;
+    return !device.metrics && device.traits.productFamily != kNeverSleeps;
+}
 
-bool IsDone(Device& device, QueryObject& query, UINT flags) {
+bool HasPassedEnd(Device& device, QueryObject& query, UINT flags) {
     if (!query.memory || HasEnded(query)) return true;
     if (query.lastUse >= device.commands.batchFence) {
         if (flags & D3D10_DDI_GET_DATA_DO_NOT_FLUSH) return false;
         FlushDevice(device);
-    } else if (IsPending(device, query.lastUse) &&
-               device.adapter.info.Get(adapter_info::kProductFamily) != kNeverSleeps && IsSpinning(query)) {
+    } else if (IsPending(device, query.lastUse) && MaySleep(device) && IsSpinning(query)) {
         WaitForEnd(device, query);
     }
     return HasEnded(query) || IsLost(device, query);
+}
+
+bool IsDone(Device& device, QueryObject& query, UINT flags) {
+    if (!HasPassedEnd(device, query, flags)) return false;
+    return !query.metrics || query.metrics->HasResults(!query.memory || HasEnded(query));
 }
 
 // --- the result ----------------------------------------------------------------------------------------------------
@@ -96,7 +106,13 @@ Result CountsOf(const QueryObject& query) {
     return result;
 }
 
+// The application gets the way to some data, in a count's place.
+Result WayTo(const void* data) {
+    return {static_cast<uint64_t>(reinterpret_cast<intptr_t>(data))};
+}
+
 Result ResultOf(const Device& device, const QueryObject& query) {
+    if (query.metrics) return WayTo(query.metrics->Data());
     if (query.memory && !HasEnded(query)) return {query.kind.answer == Answer::Done};
     switch (query.kind.answer) {
         case Answer::None:
@@ -116,7 +132,10 @@ Result ResultOf(const Device& device, const QueryObject& query) {
         case Answer::Clock:
             return {device.adapter.info.Get(adapter_info::kTimestampFrequency), FALSE};
         case Answer::DeviceInformation:
-            return {static_cast<uint64_t>(reinterpret_cast<intptr_t>(device.queries.deviceInformation.data()))};
+            return WayTo(device.queries.deviceInformation.data());
+        case Answer::LibraryResults:
+        case Answer::ToolData:
+            break;
     }
     return {};
 }
