@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
+#include <span>
 #include <type_traits>
 
 inline constexpr char kSurfaceLayoutLibrary[] = "qmdpml32.dll";
@@ -216,11 +217,12 @@ struct SurfaceLayout {
     uint32_t pageSize = 0;       // of its GPU mapping, and the alignment of its address
     uint32_t auxiliaryPitch = 0;
     uint32_t auxiliarySliceRows = 0;
-    uint32_t reserved236 = 0;
+    uint32_t tiledResourceMode = 0;  // 1: a texture in tiles of 64 KiB, whatever the tile mode
     uint64_t mainSize = 0;
     uint64_t auxiliaryOffset = 0;  // of an auxiliary surface in the same allocation; 0 without one
     uint64_t auxiliarySize = 0;
-    std::array<uint32_t, 482> reserved264{};
+    uint64_t reservedAddress = 0;  // of a tiled resource, which has no other memory
+    std::array<uint32_t, 480> reserved272{};
 
     bool IsLinear() const { return tileMode == TileMode::Linear; }
     // With the auxiliary surface.
@@ -232,8 +234,9 @@ static_assert(sizeof(SurfaceLayout) == 2192 && std::has_unique_object_representa
 
 // Where one mip of one slice lies in its allocation. Rows are rows of elements.
 struct SubresourcePlace {
-    uint64_t offset = 0;    // bytes to its first row; in a tiled surface to the row of tiles that holds it
-    uint32_t firstRow = 0;  // tiled surfaces: rows below the offset
+    uint64_t offset = 0;      // bytes to its first row; in a tiled surface to the row of tiles that holds it
+    uint32_t firstRow = 0;    // tiled surfaces: rows below the offset
+    uint32_t firstBytes = 0;  // tiled surfaces: bytes of each row that lie left of it
     uint32_t rowPitch = 0;
     uint64_t slicePitch = 0;  // bytes from a linear surface's slice to the next
     uint32_t rowBytes = 0;
@@ -251,6 +254,64 @@ struct LayoutRectangle {
     uint32_t y = 0;
     uint32_t rowBytes = 0;
     uint32_t rows = 0;
+};
+
+// --- tiles of tiled resources ----------------------------------------------------------------------------------------
+
+struct D3DWDDM1_3DDI_TILED_RESOURCE_COORDINATE;
+struct D3DWDDM1_3DDI_TILE_REGION_SIZE;
+struct D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION;
+
+inline constexpr uint32_t kTileBytes = 0x10000;
+
+// Where in a resource, as the runtime says it. Without starts there is one region that begins at the first tile;
+// without sizes a region is one tile, or with neither the whole resource.
+struct TileRegions {
+    uint32_t count;
+    const D3DWDDM1_3DDI_TILED_RESOURCE_COORDINATE* starts;
+    const D3DWDDM1_3DDI_TILE_REGION_SIZE* sizes;
+};
+
+// Which tiles of a pool they get, one after the other. Without flags these are 0; without counts the only range is as
+// long as the regions.
+struct TileRanges {
+    uint32_t count;
+    const uint32_t* flags;
+    const uint32_t* poolOffsets;
+    const uint32_t* tileCounts;
+};
+
+// One allocation of a pool, whose tiles follow those of the one before.
+struct PoolMemory {
+    D3DKMT_HANDLE hAllocation;
+    uint32_t tiles;
+};
+
+struct PackedMips {
+    uint32_t mips = 0;   // the smallest ones of each slice, which share tiles
+    uint32_t tiles = 0;  // of a slice
+};
+
+// What the library has the driver do with GPU addresses.
+enum class AddressAction : uint32_t {
+    Reserve = 0,  // `size` bytes; sets `address`
+    Release = 1,  // what was reserved, when the GPU no longer uses it
+    Update = 2,   // in the order of the batches
+};
+struct AddressRequest {
+    static constexpr uint32_t kType = 2, kCode = 19;
+
+    uint32_t type = kType;
+    uint32_t code = kCode;
+    AddressAction action{};
+    uint32_t operationCount = 0;
+    const D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION* operations = nullptr;
+    uint64_t address = 0;
+    uint64_t size = 0;
+};
+struct AddressServices {
+    void* device;
+    HRESULT(DDI_CALL* request)(void* device, AddressRequest* request);
 };
 
 // --- the client ----------------------------------------------------------------------------------------------------
@@ -312,6 +373,20 @@ public:
                            const void* rows, uint32_t pitch) = 0;
     virtual bool ReadRows(const SurfaceLayout& layout, const void* surface, const LayoutRectangle& rectangle,
                           void* rows, uint32_t pitch) = 0;
+
+    // For layouts of tiled resources. The addresses last as long as the layout, and the library asks the same services
+    // for all that concerns them.
+    virtual HRESULT ReserveAddresses(SurfaceLayout& layout, const AddressServices& services) = 0;
+    virtual PackedMips CountPackedMips(const SurfaceLayout& layout) = 0;
+
+    // Point tiles at memory of a pool, or at that of other tiles. A resource that had another pool forgets all that it
+    // had there. After a failure the tiles lead where they led before, as far as the driver has not updated them.
+    virtual HRESULT UpdateTileMappings(const SurfaceLayout& layout, const TileRegions& regions,
+                                       const TileRanges& ranges, std::span<const PoolMemory> pool, bool isNewPool) = 0;
+    virtual HRESULT CopyTileMappings(const SurfaceLayout& to, const D3DWDDM1_3DDI_TILED_RESOURCE_COORDINATE& toStart,
+                                     const SurfaceLayout& from,
+                                     const D3DWDDM1_3DDI_TILED_RESOURCE_COORDINATE& fromStart,
+                                     const D3DWDDM1_3DDI_TILE_REGION_SIZE& size, bool isNewPool) = 0;
 
 protected:
     ~SurfaceLayoutClient() = default;

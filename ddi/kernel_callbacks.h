@@ -184,6 +184,18 @@ struct D3DDDI_MAPGPUVIRTUALADDRESS {
 static_assert(sizeof(D3DDDI_MAPGPUVIRTUALADDRESS) == 104);
 static_assert(offsetof(D3DDDI_MAPGPUVIRTUALADDRESS, VirtualAddress) == 88);
 
+// Addresses that lead nowhere until they are updated.
+struct D3DDDI_RESERVEGPUVIRTUALADDRESS {
+    D3DKMT_HANDLE hPagingQueue;
+    DDI_ALIGN8 UINT64 BaseAddress;
+    DDI_ALIGN8 UINT64 MinimumAddress;
+    DDI_ALIGN8 UINT64 MaximumAddress;
+    DDI_ALIGN8 UINT64 Size;
+    DDI_ALIGN8 UINT64 VirtualAddress;    // out
+    DDI_ALIGN8 UINT64 PagingFenceValue;  // out
+};
+static_assert(sizeof(D3DDDI_RESERVEGPUVIRTUALADDRESS) == 56);
+
 struct D3DDDICB_FREEGPUVIRTUALADDRESS {
     DDI_ALIGN8 UINT64 BaseAddress;
     DDI_ALIGN8 UINT64 Size;
@@ -321,10 +333,10 @@ static_assert(sizeof(D3DDDICB_SHAREDRESOURCEUSE) == 12);
     KERNEL_CALLBACK(37, Lock2,                             D3DDDICB_LOCK2)                           \
     KERNEL_CALLBACK(38, Unlock2,                           const D3DDDICB_UNLOCK2)                   \
     KERNEL_CALLBACK(39, InvalidateCache,                   void)                                     \
-    KERNEL_CALLBACK(40, ReserveGpuVirtualAddress,          void)                                     \
+    KERNEL_CALLBACK(40, ReserveGpuVirtualAddress,          D3DDDI_RESERVEGPUVIRTUALADDRESS)          \
     KERNEL_CALLBACK(41, MapGpuVirtualAddress,              D3DDDI_MAPGPUVIRTUALADDRESS)              \
     KERNEL_CALLBACK(42, FreeGpuVirtualAddress,             const D3DDDICB_FREEGPUVIRTUALADDRESS)     \
-    KERNEL_CALLBACK(43, UpdateGpuVirtualAddress,           const D3DDDICB_UPDATEGPUVIRTUALADDRESS)                               \
+    KERNEL_CALLBACK(43, UpdateGpuVirtualAddress,           const D3DDDICB_UPDATEGPUVIRTUALADDRESS)   \
     KERNEL_CALLBACK(44, CreateContextVirtual,              D3DDDICB_CREATECONTEXTVIRTUAL)            \
     KERNEL_CALLBACK(45, SubmitCommand,                     const D3DDDICB_SUBMITCOMMAND)             \
     KERNEL_CALLBACK(46, Deallocate2,                       const D3DDDICB_DEALLOCATE2)               \

@@ -280,6 +280,11 @@ struct D3DWDDM1_3DDI_TILE_REGION_SIZE {
 };
 static_assert(sizeof(D3DWDDM1_3DDI_TILE_REGION_SIZE) == 16);
 
+// Of a range of tiles in a pool.
+inline constexpr UINT kTileRangeNull = 1;
+inline constexpr UINT kTileRangeSkip = 2;
+inline constexpr UINT kTileRangeReuseSingleTile = 4;
+
 inline constexpr UINT kTileMappingNoOverwrite = 1;
 inline constexpr UINT kTileCopyNoOverwrite = 1;
 inline constexpr UINT kTileCopyLinearToTiled = 2;

@@ -15,8 +15,10 @@ enum class KernelNumber : uint32_t {
     ReduceTexels,              // from surface 1 through the sampler, where attribute 1 says, to surface 0
     ReduceSlices,              // the mean of that and the same from surface 2
     SeparateChannels,          // to surfaces 1 to 3 a channel each of neighbours in surface 0; constant 0: how many
-    CompareTexels,  // to surface 0 in red the brightness of a texel in surface 1, where attribute 1 says, and
-                    // in green how far that is from red in surface 2
+    CompareTexels,     // to surface 0 in red the brightness of a texel in surface 1, where attribute 1 says, and
+                       // in green how far that is from red in surface 2
+    ReadTileSamples,   // as CopyTexels, to a surface where the samples of a texel lie side by side
+    WriteTileSamples,  // as CopyTexels, from such a surface
 
     // To surface 0 the mean of all samples in surface 1. By log2 of their number; then those for surfaces that are read
     // with their auxiliary surface.

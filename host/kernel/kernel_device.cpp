@@ -155,7 +155,9 @@ D3DDDI_DEVICECALLBACKS MakeCallbacks() {
     PLAYED_BY(MemoryManager, ReclaimAllocations2);
     PLAYED_BY(MemoryManager, ReclaimAllocations3);
     PLAYED_BY(MemoryManager, MapGpuVirtualAddress);
+    PLAYED_BY(MemoryManager, ReserveGpuVirtualAddress);
     PLAYED_BY(MemoryManager, FreeGpuVirtualAddress);
+    PLAYED_BY(MemoryManager, UpdateGpuVirtualAddress);
     PLAYED_BY(Scheduler, CreatePagingQueue);
     PLAYED_BY(Scheduler, DestroyPagingQueue);
     PLAYED_BY(Scheduler, CreateSynchronizationObject2);

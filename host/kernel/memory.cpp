@@ -5,6 +5,9 @@
 #include <new>
 #include <utility>
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 namespace host {
 namespace {
 
@@ -12,8 +15,24 @@ constexpr uint64_t AlignUp(uint64_t value, uint64_t alignment) {
     return (value + alignment - 1) / alignment * alignment;
 }
 
-std::span<std::byte> Provide(uint64_t size, void* systemMemory) {
+std::span<std::byte> ShowPages(uint64_t size, int pages) {
+    const int flags = pages < 0 ? MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE : MAP_SHARED;
+    void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, flags, pages, 0);
+    if (memory == MAP_FAILED) throw std::bad_alloc();
+    return {static_cast<std::byte*>(memory), static_cast<size_t>(size)};
+}
+
+int MakePages(uint64_t size) {
+    const int pages = memfd_create("tiles", MFD_CLOEXEC);
+    if (pages < 0) throw std::bad_alloc();
+    if (ftruncate(pages, static_cast<off_t>(size)) == 0) return pages;
+    close(pages);
+    throw std::bad_alloc();
+}
+
+std::span<std::byte> Provide(uint64_t size, void* systemMemory, int pages) {
     if (systemMemory) return {static_cast<std::byte*>(systemMemory), static_cast<size_t>(size)};
+    if (pages >= 0) return ShowPages(size, pages);
     auto* memory = static_cast<std::byte*>(::operator new(size, std::align_val_t(kPageSize)));
     std::memset(memory, 0, size);
     return {memory, static_cast<size_t>(size)};
@@ -21,12 +40,64 @@ std::span<std::byte> Provide(uint64_t size, void* systemMemory) {
 
 }  // namespace
 
-Storage::Storage(uint64_t size, void* systemMemory, std::span<const std::byte> data)
-    : bytes(Provide(size, systemMemory)), privateData(data.begin(), data.end()), owned_(!systemMemory) {}
+Storage::Storage(uint64_t size, void* systemMemory, std::span<const std::byte> data, Kind kind)
+    : pages_(kind == Kind::Pages && !systemMemory ? MakePages(size) : -1),
+      owned_(!systemMemory),
+      bytes(Provide(size, systemMemory, pages_)),
+      privateData(data.begin(), data.end()) {}
 
 Storage::~Storage() {
-    if (owned_) ::operator delete(bytes.data(), std::align_val_t(kPageSize));
+    if (pages_ >= 0) {
+        munmap(bytes.data(), bytes.size());
+        close(pages_);
+    } else if (owned_) {
+        ::operator delete(bytes.data(), std::align_val_t(kPageSize));
+    }
 }
+
+bool Storage::HasPages(uint64_t offset, uint64_t size) const {
+    return pages_ >= 0 && offset <= bytes.size() && size <= bytes.size() - offset;
+}
+
+void Storage::ShowAt(std::byte* address, uint64_t offset, uint64_t size) const {
+    mmap(address, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, pages_, static_cast<off_t>(offset));
+}
+
+// --- tiles -----------------------------------------------------------------------------------------------------------
+
+TileRange::TileRange(uint64_t size) : bytes_(ShowPages(size, -1)), tiles_(size / kTile) {}
+
+TileRange::~TileRange() {
+    munmap(bytes_.data(), bytes_.size());
+}
+
+void TileRange::Map(uint64_t offset, uint64_t size, std::shared_ptr<Allocation> allocation, uint64_t allocationOffset) {
+    std::byte* const address = &bytes_[offset];
+    if (allocation)
+        allocation->storage->ShowAt(address, allocationOffset, size);
+    else
+        mmap(address, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
+    for (uint64_t tile = offset / kTile; tile < (offset + size) / kTile; ++tile) {
+        const auto before = std::exchange(tiles_[tile], allocation);
+        if (before && --used_[before] == 0) used_.erase(before);
+        if (allocation) ++used_[allocation];
+    }
+}
+
+std::span<std::byte> TileRange::Bytes() {
+    for (auto tile = tiles_.begin(); tile != tiles_.end();) {
+        const auto first = std::find(tile, tiles_.end(), nullptr);
+        tile = std::find_if(first, tiles_.end(), [](const auto& allocation) { return allocation != nullptr; });
+        if (first != tile) madvise(&bytes_[(first - tiles_.begin()) * kTile], (tile - first) * kTile, MADV_DONTNEED);
+    }
+    return bytes_;
+}
+
+bool TileRange::MayBeUsedBy(uint64_t batch) const {
+    return std::ranges::all_of(used_, [&](const auto& used) { return used.first->MayBeUsedBy(batch); });
+}
+
+// --- addresses -------------------------------------------------------------------------------------------------------
 
 std::optional<uint64_t> AddressSpace::FindRoom(uint64_t from, const Request& request) const {
     const uint64_t end = request.maximum ? std::min(request.maximum, kEnd) : kEnd;

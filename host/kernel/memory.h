@@ -54,15 +54,25 @@ struct PagingPoint {
 // The bytes of an allocation and the private data that came with it. Every device that opened it shares them.
 class Storage {
 public:
-    Storage(uint64_t size, void* systemMemory, std::span<const std::byte> privateData);
+    enum class Kind : uint8_t {
+        Plain,
+        Pages,  // can be seen at other addresses as well, as tiles of a pool are
+    };
+    Storage(uint64_t size, void* systemMemory, std::span<const std::byte> privateData, Kind kind = Kind::Plain);
     ~Storage();
     Storage(const Storage&) = delete;
 
-    const std::span<std::byte> bytes;
-    const std::vector<std::byte> privateData;
+    bool HasPages(uint64_t offset, uint64_t size) const;
+    // Shows them in place of what was at these addresses.
+    void ShowAt(std::byte* address, uint64_t offset, uint64_t size) const;
 
 private:
+    const int pages_;  // the file behind them; -1 without
     const bool owned_;
+
+public:
+    const std::span<std::byte> bytes;
+    const std::vector<std::byte> privateData;
 };
 
 // One device's handle to an allocation.
@@ -81,6 +91,30 @@ struct Allocation : Backing {
 
     std::span<std::byte> Bytes() override { return storage->bytes; }
     bool MayBeUsedBy(uint64_t batch) const override { return batch <= lastBatch && resident.Passed(); }
+};
+
+// GPU addresses whose memory changes tile by tile. The GPU's page tables for them are those of this process: a tile
+// that is mapped twice is the same pages at two places.
+class TileRange final : public Backing {
+public:
+    static constexpr uint64_t kTile = 0x10000;
+
+    explicit TileRange(uint64_t size);  // throws std::bad_alloc
+    ~TileRange();
+
+    uint64_t Size() const { return bytes_.size(); }
+
+    // Whole tiles. Null takes them away.
+    void Map(uint64_t offset, uint64_t size, std::shared_ptr<Allocation> allocation, uint64_t allocationOffset);
+
+    // What was written where no tile is has gone by then.
+    std::span<std::byte> Bytes() override;
+    bool MayBeUsedBy(uint64_t batch) const override;
+
+private:
+    const std::span<std::byte> bytes_;
+    std::vector<std::shared_ptr<Allocation>> tiles_;
+    std::map<std::shared_ptr<Allocation>, uint32_t> used_;  // how many tiles lead there
 };
 
 // The GPU's 48-bit address space. An address is not given out again until its range is used up, so that the GPU finds

@@ -74,7 +74,10 @@ HRESULT MemoryManager::Allocate(D3DDDICB_ALLOCATE& arguments) {
     std::vector<std::shared_ptr<Storage>> storages;  // all or none
     for (const D3DDDI_ALLOCATIONINFO& info : infos) {
         const auto data = Bytes(info.pPrivateDriverData, info.PrivateDriverDataSize);
-        storages.push_back(std::make_shared<Storage>(LayoutFrom(data)->AllocationSize(), info.pSystemMem, data));
+        const auto layout = LayoutFrom(data);
+        const bool isPool = layout->request.usage == MemoryUsage::TilePool;
+        storages.push_back(std::make_shared<Storage>(layout->AllocationSize(), info.pSystemMem, data,
+                                                     isPool ? Storage::Kind::Pages : Storage::Kind::Plain));
     }
     for (size_t i = 0; i < infos.size(); ++i)
         infos[i].hAllocation = Add(std::move(storages[i]), arguments.hResource, infos[i].Flags);
@@ -95,8 +98,10 @@ HRESULT MemoryManager::Deallocate2(const D3DDDICB_DEALLOCATE2& arguments) {
     const std::vector<D3DKMT_HANDLE> handles =
         arguments.hResource ? AllocationsOf(arguments.hResource)
                             : std::vector(arguments.HandleList, arguments.HandleList + arguments.NumAllocations);
-    const HRESULT hr = ForEach(handles.size(), handles.data(),
-                               [&](Allocation& allocation, uint32_t) { addresses_.Retire(allocation, lastBatch); });
+    const HRESULT hr = ForEach(handles.size(), handles.data(), [&](Allocation& allocation, uint32_t) {
+        allocation.lastBatch = std::min(allocation.lastBatch, lastBatch);  // tiles may still lead there
+        addresses_.Retire(allocation, lastBatch);
+    });
     if (Failed(hr)) return hr;
     for (const D3DKMT_HANDLE handle : handles) allocations_.erase(handle);
     if (scheduler_.IsIdle()) addresses_.StartBatch(scheduler_.LastBatch() + 1);
@@ -242,8 +247,71 @@ HRESULT MemoryManager::MapGpuVirtualAddress(D3DDDI_MAPGPUVIRTUALADDRESS& argumen
     return paged;
 }
 
+HRESULT MemoryManager::ReserveGpuVirtualAddress(D3DDDI_RESERVEGPUVIRTUALADDRESS& arguments) {
+    if (arguments.Size == 0 || arguments.Size % TileRange::kTile)
+        return RefuseArgument("only whole tiles of 64 KiB can be reserved");
+    if (arguments.Size > kLargestAllocation) return E_OUTOFMEMORY;
+    PagingPoint point;
+    const HRESULT paged = Page(arguments.hPagingQueue, point, arguments.PagingFenceValue);
+    if (Failed(paged) && paged != E_PENDING) return paged;
+    const auto range = std::make_shared<TileRange>(arguments.Size);
+    const auto address = addresses_.Map(range,
+                                        {.address = arguments.BaseAddress,
+                                         .minimum = arguments.MinimumAddress,
+                                         .maximum = arguments.MaximumAddress,
+                                         .size = arguments.Size},
+                                        point);
+    if (!address) return E_OUTOFMEMORY;
+    reserved_.emplace(*address, range);
+    arguments.VirtualAddress = *address;
+    return paged;
+}
+
 HRESULT MemoryManager::FreeGpuVirtualAddress(const D3DDDICB_FREEGPUVIRTUALADDRESS& arguments) {
+    reserved_.erase(arguments.BaseAddress);
     return addresses_.Free(arguments.BaseAddress) ? S_OK : RefuseArgument("a GPU address is freed that leads nowhere");
+}
+
+std::function<void()> MemoryManager::UpdateOf(const D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION& operation) {
+    const auto refuse = [](const char* what) {
+        ReportFault(what);
+        return nullptr;
+    };
+    const uint64_t address = operation.BaseAddress, size = operation.SizeInBytes;
+    auto found = reserved_.upper_bound(address);
+    if (found == reserved_.begin()) return refuse("GPU addresses are updated that were not reserved");
+    const auto& [start, range] = *--found;
+    const uint64_t offset = address - start, end = range->Size();
+    if (offset >= end || size > end - offset) return refuse("GPU addresses are updated that were not reserved");
+    if (size == 0 || (offset | size) % TileRange::kTile) return refuse("an update cuts a tile");
+    switch (operation.OperationType) {
+        case D3DDDI_UPDATEGPUVIRTUALADDRESS_UNMAP:
+            return [=] { range->Map(offset, size, nullptr, 0); };
+        case D3DDDI_UPDATEGPUVIRTUALADDRESS_MAP: {
+            const auto& [hAllocation, first, count, protection, driverProtection] = operation.Map;
+            const auto allocation = Find(hAllocation);
+            if (!allocation) return refuse("tiles are mapped to no allocation");
+            if (count != size || first % TileRange::kTile || !allocation->storage->HasPages(first, size))
+                return refuse("tiles are mapped to memory that holds none");
+            return [=, first = first] { range->Map(offset, size, allocation, first); };
+        }
+        default:
+            return refuse("the kernel driver does not offer this update of GPU addresses");
+    }
+}
+
+HRESULT MemoryManager::UpdateGpuVirtualAddress(const D3DDDICB_UPDATEGPUVIRTUALADDRESS& arguments) {
+    constexpr UINT kMostOperations = 1024;
+    if (arguments.NumOperations == 0 || arguments.NumOperations > kMostOperations)
+        return RefuseArgument("an update of GPU addresses has 1 to 1024 operations");
+    std::vector<std::function<void()>> updates;
+    for (const auto& operation : std::span(arguments.Operations, arguments.NumOperations)) {
+        updates.push_back(UpdateOf(operation));
+        if (!updates.back()) return E_INVALIDARG;
+    }
+    return scheduler_.Update(arguments, [updates = std::move(updates)] {
+        for (const auto& update : updates) update();
+    });
 }
 
 // --- for the runtime -----------------------------------------------------------------------------------------------
@@ -279,7 +347,7 @@ std::vector<std::byte> MemoryManager::PrivateDataOf(RuntimeHandle resource) cons
 }
 
 size_t MemoryManager::AddressCount() const {
-    return std::transform_reduce(allocations_.begin(), allocations_.end(), size_t{0}, std::plus(),
+    return std::transform_reduce(allocations_.begin(), allocations_.end(), reserved_.size(), std::plus(),
                                  [](const auto& entry) { return entry.second->addresses.size(); });
 }
 

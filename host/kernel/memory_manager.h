@@ -7,6 +7,7 @@
 #include "host/kernel/scheduler.h"
 
 #include <cstddef>
+#include <functional>
 #include <map>
 #include <memory>
 #include <span>
@@ -40,7 +41,9 @@ public:
     HRESULT ReclaimAllocations2(D3DDDICB_RECLAIMALLOCATIONS2& arguments) { return Reclaim(arguments, false); }
     HRESULT ReclaimAllocations3(D3DDDICB_RECLAIMALLOCATIONS2& arguments) { return Reclaim(arguments, true); }
     HRESULT MapGpuVirtualAddress(D3DDDI_MAPGPUVIRTUALADDRESS& arguments);
+    HRESULT ReserveGpuVirtualAddress(D3DDDI_RESERVEGPUVIRTUALADDRESS& arguments);
     HRESULT FreeGpuVirtualAddress(const D3DDDICB_FREEGPUVIRTUALADDRESS& arguments);
+    HRESULT UpdateGpuVirtualAddress(const D3DDDICB_UPDATEGPUVIRTUALADDRESS& arguments);
 
     // --- for the runtime -------------------------------------------------------------------------------------------
 
@@ -64,6 +67,8 @@ private:
     HRESULT ForEach(uint32_t count, const D3DKMT_HANDLE* handles, Step step);
     D3DKMT_HANDLE Add(std::shared_ptr<Storage> storage, RuntimeHandle resource, UINT flags);
     void MapAtCpuAddress(D3DKMT_HANDLE handle);
+    // Empty when an operation makes no sense, which is reported.
+    std::function<void()> UpdateOf(const D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION& operation);
     HRESULT Reclaim(D3DDDICB_RECLAIMALLOCATIONS2& arguments, bool tellsDecommitted);
     HRESULT Reclaim(uint32_t count, const D3DKMT_HANDLE* handles, BOOL* results, bool tellsDecommitted);
     HRESULT Page(D3DKMT_HANDLE pagingQueue, PagingPoint& point, UINT64& fenceValue);
@@ -73,6 +78,7 @@ private:
     Scheduler& scheduler_;
     std::map<D3DKMT_HANDLE, std::shared_ptr<Allocation>> allocations_;
     std::map<RuntimeHandle, std::vector<std::byte>> resourceData_;
+    std::map<uint64_t, std::shared_ptr<TileRange>> reserved_;  // by address
 };
 
 }  // namespace host

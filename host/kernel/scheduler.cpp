@@ -174,6 +174,13 @@ HRESULT Scheduler::SubmitCommand(const D3DDDICB_SUBMITCOMMAND& arguments) {
     return Queue(arguments.BroadcastContext[0], std::move(batch));
 }
 
+HRESULT Scheduler::Update(const D3DDDICB_UPDATEGPUVIRTUALADDRESS& arguments, std::function<void()> update) {
+    const HRESULT hr = Queue(arguments.hContext, std::move(update));
+    if (Failed(hr) || !arguments.hFenceObject) return hr;
+    auto all = FenceValues(1, &arguments.hFenceObject, &arguments.FenceValue);
+    return all ? Queue(arguments.hContext, Signal{std::move(*all)}) : E_INVALIDARG;
+}
+
 // --- the GPU's progress --------------------------------------------------------------------------------------------
 
 bool Scheduler::IsIdle() const {
@@ -232,6 +239,11 @@ bool Scheduler::Do(Context& context, const Batch& batch) {
         ReportFault("the GPU refuses a batch: " + fault->Text() + "\n" + fault->commands);
         Remove();
     }
+    return true;
+}
+
+bool Scheduler::Do(Context&, const std::function<void()>& update) {
+    update();
     return true;
 }
 

@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -40,6 +41,8 @@ public:
 
     // Starts a paging operation; nothing when the queue is unknown. It has not passed when it ends late.
     std::optional<PagingPoint> StartPaging(D3DKMT_HANDLE pagingQueue);
+    // Changes addresses after all that the context was given before, then signals the fence, if there is one.
+    HRESULT Update(const D3DDDICB_UPDATEGPUVIRTUALADDRESS& arguments, std::function<void()> update);
     uint64_t LastBatch() const { return lastBatch_; }
     bool IsIdle() const;
     bool HasContext(D3DKMT_HANDLE context) const { return contexts_.contains(context); }
@@ -81,7 +84,7 @@ private:
     };
     struct Context {
         std::unique_ptr<Gpu> gpu;
-        std::deque<std::variant<Wait, Signal, Batch>> steps;
+        std::deque<std::variant<Wait, Signal, Batch, std::function<void()>>> steps;
     };
 
     std::shared_ptr<Fence> NewFence(uint64_t value);
@@ -99,6 +102,7 @@ private:
     bool Do(Context& context, const Wait& wait);
     bool Do(Context& context, const Signal& signal);
     bool Do(Context& context, const Batch& batch);
+    bool Do(Context& context, const std::function<void()>& update);
     std::vector<uint32_t> DwordsAt(uint64_t address, uint32_t length);
 
     const Family family_;

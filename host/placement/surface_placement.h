@@ -4,6 +4,9 @@
 // A surface is one image of rows, `rowPitch` bytes apart. Its mips lie one under the other, each starting at a multiple
 // of the vertical alignment; array slice or depth slice s lies s times `sliceRows` lower. Every sample of a
 // multisampled surface has a slice of its own. The whole image is cut into tiles of 4 KiB, unless it is linear.
+//
+// Tiled resources have tiles of 64 KiB instead, and every mip starts with one. Such a tile holds several layers, one
+// behind the other: depth slices of a volume, or the samples of one slice. The smallest mips share a tile.
 #pragma once
 
 #include "companions/surface_layout.h"
@@ -39,6 +42,9 @@ struct SurfaceShape {
     uint32_t sampleCount = 1;
     uint32_t left = 0;  // bytes and rows from the base address to the first element: the state's X and Y offset
     uint32_t top = 0;
+    bool hasLargeTiles = false;
+    bool isVolume = false;       // only with large tiles, as the next one
+    uint32_t mipTailStart = 15;  // the first mip that shares a tile; 15: none
 };
 
 // The shape of the control or hierarchical-depth surface that belongs to a surface of this many texels: it holds a byte
@@ -49,15 +55,19 @@ SurfaceShape AuxiliaryShape(uint32_t width, uint32_t height, uint32_t rowPitch, 
 uint32_t MipWidth(const SurfaceShape& shape, uint32_t mip);
 uint32_t MipHeight(const SurfaceShape& shape, uint32_t mip);
 
-// A tile holds columns, a column holds its rows one after the other. A linear surface is one endless column.
+// A tile holds columns, a column holds its rows one after the other, for each layer. A linear surface is one endless
+// column.
 struct TileShape {
     uint8_t columnLog2;  // bytes of a column's row
     uint8_t rowsLog2;
     uint8_t widthLog2;  // bytes of the tile's row
+    uint8_t layersLog2 = 0;
 
     constexpr uint32_t ColumnBytes() const { return 1u << columnLog2; }
     constexpr uint32_t Width() const { return 1u << widthLog2; }
     constexpr uint32_t Rows() const { return 1u << rowsLog2; }
+    constexpr uint32_t Layers() const { return 1u << layersLog2; }
+    constexpr uint32_t ColumnStep() const { return 1u << (columnLog2 + rowsLog2 + layersLog2); }
 };
 
 constexpr TileShape TileShapeOf(TileMode mode) {
@@ -72,6 +82,8 @@ constexpr TileShape TileShapeOf(TileMode mode) {
             return {31, 0, 0};
     }
 }
+
+TileShape TileShapeOf(const SurfaceShape& shape);
 
 // One row of elements: runs of 2^runLog2 bytes, 2^distanceLog2 bytes apart.
 struct PlacedRow {
@@ -103,6 +115,7 @@ struct PlacedMip {
     uint32_t left = 0;
     uint32_t rowPitch = 0;
     TileShape tile{};
+    uint32_t layer = 0;  // of its tiles
 
     // Rows from y on whose bytes lie one column's width after the row above.
     constexpr uint32_t RowsLeftInTile(uint32_t y) const {
@@ -113,8 +126,10 @@ struct PlacedMip {
         const uint64_t row = firstRow + y;
         const uint64_t tileRow = row >> tile.rowsLog2;
         const uint64_t rowInTile = row & (tile.Rows() - 1);
-        return {(tileRow * rowPitch << tile.rowsLog2) + (rowInTile << tile.columnLog2), left, tile.columnLog2,
-                static_cast<uint8_t>(tile.columnLog2 + tile.rowsLog2)};
+        const uint64_t rowsBefore = uint64_t{layer} << tile.rowsLog2;
+        return {
+            (tileRow * rowPitch << (tile.rowsLog2 + tile.layersLog2)) + ((rowsBefore + rowInTile) << tile.columnLog2),
+            left, tile.columnLog2, static_cast<uint8_t>(tile.columnLog2 + tile.rowsLog2 + tile.layersLog2)};
     }
 };
 
@@ -123,6 +138,9 @@ PlacedMip Place(const SurfaceShape& shape, uint32_t mip, uint32_t slice, uint32_
 
 // Rows from a slice's start to the end of its last mip: the least distance of slices.
 uint64_t RowsOfMips(const SurfaceShape& shape, uint32_t mipCount);
+
+// Whether the mip is small enough to share a tile with all that follow. `slices` are its depth slices.
+bool FitsIntoMipTail(const SurfaceShape& shape, uint32_t mip, uint32_t slices);
 
 // Bytes from the base address to the end of this mip, whole tiles counted.
 uint64_t EndOf(const SurfaceShape& shape, uint32_t mip, uint32_t slice, uint32_t sample = 0);

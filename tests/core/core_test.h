@@ -33,6 +33,14 @@ struct OpenedDevice {
         return memory;
     }
 
+    // So that what is written soon needs another window or batch.
+    void ShrinkHeaps(uint32_t bytes) {
+        for (StateHeap* const heap : {&core.commands.surfaceHeap, &core.commands.dynamicHeap}) {
+            heap->limits.maxWindow = bytes;
+            heap->size = std::min(heap->size, bytes);
+        }
+    }
+
     // What memory holds once the GPU has done all that it was told.
     std::vector<uint32_t> ReadBack(GpuAllocation& memory, size_t dwords) {
         EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Read, memory), S_OK);

@@ -57,6 +57,8 @@ DepthStencilSurfaces RelocateDepthStencil(Device& device, Resource& resource, De
     depth.memoryControl = MemoryControl(device, memory);
     depth.pitch = memory.layout->rowPitch;
     depth.sliceRows = memory.layout->sliceRows;
+    depth.tiledResourceMode = memory.layout->tiledResourceMode;
+    depth.mipTailStart = depth.tiledResourceMode ? memory.layout->mipTailStart : 0;
     return {depth,
             {RelocateBeside(device, resource.depth->stencil, depth.stencilWrite)},
             {RelocateBeside(device, resource.depth->hierarchical, depth.depthWrite)}};

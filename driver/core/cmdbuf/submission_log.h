@@ -39,6 +39,7 @@ enum class DriverEvent : uint16_t {
     ScratchFailed = 16,
     SourceCopyFailed = 22,
     TooManySlices = 23,
+    SharedPoolResized = 25,
     ShaderSourceCopyFailed = 29,
     InvalidSimdSize = 30,
 };

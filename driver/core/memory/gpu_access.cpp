@@ -1,6 +1,7 @@
 #include "driver/core/memory/gpu_access.h"
 
 #include "driver/core/memory/memory_failure.h"
+#include "driver/core/resources/tiles/tile_mappings.h"
 
 #include <algorithm>
 
@@ -71,6 +72,8 @@ void NoteUse(Device& device, GpuAllocation& allocation, bool write) {
     CommandBuffer& commands = device.commands;
     if (allocation.parentHeap) {
         ReferenceAllocation(device, *allocation.parentHeap, write);
+    } else if (allocation.tiles) {
+        ReferenceTiles(device, *allocation.tiles, write);
     } else if (!IsInBatch(device, allocation)) {
         if (!allocation.isResident) MakeResident(device, allocation);
         if (allocation.pagingFence > CompletedPagingFence(device.memory))

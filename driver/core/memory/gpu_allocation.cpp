@@ -16,19 +16,10 @@ namespace {
 
 // --- addresses -----------------------------------------------------------------------------------------------------
 
-struct AddressRange {
-    GpuAddress minimum;
-    GpuAddress maximum;
-    GpuAddress base = 0;  // what commands count from
-};
-
 constexpr uint64_t kShortRange = uint64_t{1} << 32;  // what an offset in a command can span
 constexpr AddressRange kDynamicState{kInstructionBase, kInstructionBase + kShortRange};
 constexpr AddressRange kInstructions{kInstructionBase + 0x80'0000, kInstructionBase + kShortRange, kInstructionBase};
 constexpr AddressRange kScratch{kGeneralStateBase, kGeneralStateBase + kShortRange, kGeneralStateBase};
-// A page table holds pages of one size, so they lie apart.
-constexpr AddressRange kLargePages{0x4'0000'0000, 0x4000'0000'0000};
-constexpr AddressRange kSmallPages{0x4000'0000'0000, 0x7F00'0000'0000};
 
 const AddressRange& RangeFor(const SurfaceLayout& layout) {
     switch (layout.request.usage) {
@@ -179,9 +170,9 @@ void DestroyAllocation(GpuAllocation& allocation) {
     AllocationState memory = std::exchange(static_cast<AllocationState&>(allocation), {});
 
     // The kernel driver keeps what submitted batches use, but knows neither the batch being written nor when the driver
-    // takes its own memory back.
+    // takes its own memory back, or addresses without memory.
     const bool hasToWait = memory.lastUseFence >= device.commands.batchFence ||
-                           (memory.systemMemory && IsPending(device, memory.lastUseFence));
+                           ((memory.systemMemory || memory.tiles) && IsPending(device, memory.lastUseFence));
     if (!device.memory.releases.Add(memory, device.commands.batchFence, hasToWait)) FreeMemory(memory);
 }
 

@@ -13,15 +13,17 @@ namespace CORE {
 
 struct Device;
 struct GpuAllocation;
+struct TileMappings;
 struct WaitingMemory;
 
 // What moves when memory changes its owner.
 struct AllocationState {
-    D3DKMT_HANDLE hAllocation = 0;    // 0: none, or a part of `parentHeap`
+    D3DKMT_HANDLE hAllocation = 0;    // 0: none, or a part of `parentHeap`, or `tiles`
     Device* device = nullptr;         // set while there is something to give back
     SurfaceLayout* layout = nullptr;  // owned; its bytes are the allocation's private data
     void* systemMemory = nullptr;     // owned; the memory itself when the driver brought it
     GpuAllocation* parentHeap = nullptr;
+    TileMappings* tiles = nullptr;          // of a tiled resource: its addresses lead to memory of a pool
     WaitingMemory* waitingPlace = nullptr;  // owned; for after the release
 
     GpuAddress gpuAddress = 0;
@@ -36,7 +38,7 @@ struct AllocationState {
     uint64_t allocationSize = 0;  // what is mapped into the GPU's address space
     MemoryUsage usage{};
     bool isResident = false;
-    bool isInWriteCaches = false;  // written by the batch of `lastWriteFence`, and not flushed since (FlushWrites)
+    bool isInWriteCaches = false;    // written by the batch of `lastWriteFence`, and not flushed since (FlushWrites)
     bool isPrimary = false;          // batches that write it name it to the kernel driver
     bool hasControlBit = false;      // protected or compressed: commands say so in their memory control
     bool flipsWithoutWait = false;   // as the kernel driver was told last
@@ -52,7 +54,7 @@ struct GpuAllocation : AllocationState, RingPlace {
     GpuAllocation& operator=(GpuAllocation&& other) noexcept;
     ~GpuAllocation();
 
-    explicit operator bool() const { return hAllocation != 0 || parentHeap != nullptr; }
+    explicit operator bool() const { return hAllocation != 0 || parentHeap != nullptr || tiles != nullptr; }
 };
 
 // The value that a command or a surface state carries for this memory.

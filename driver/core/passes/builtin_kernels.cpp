@@ -12,6 +12,9 @@ const BuiltinKernel kReduceSlicesKernel = KernelOf<KernelNumber::ReduceSlices, 1
 const BuiltinKernel kCompareTexelsKernel = KernelOf<KernelNumber::CompareTexels, 192, 192>();
 const BuiltinKernel kSeparateChannelsKernel = KernelOf<KernelNumber::SeparateChannels, 192, 320>();
 
+const BuiltinKernel kReadTileSamplesKernel = KernelOf<KernelNumber::ReadTileSamples, 384, 448>();
+const BuiltinKernel kWriteTileSamplesKernel = KernelOf<KernelNumber::WriteTileSamples, 128, 192>();
+
 const std::array<BuiltinKernel, 8> kResolveKernels = {
     KernelOf<KernelNumber::Resolve2, 320, 320, 640>(),
     KernelOf<KernelNumber::Resolve4, 448, 512, 1024>(),

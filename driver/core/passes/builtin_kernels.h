@@ -32,6 +32,8 @@ extern const BuiltinKernel kReduceTexelsKernel;
 extern const BuiltinKernel kReduceSlicesKernel;
 extern const BuiltinKernel kCompareTexelsKernel;
 extern const BuiltinKernel kSeparateChannelsKernel;
+extern const BuiltinKernel kReadTileSamplesKernel;
+extern const BuiltinKernel kWriteTileSamplesKernel;
 extern const std::array<BuiltinKernel, 8> kResolveKernels;
 
 // --- for the files of the families -----------------------------------------------------------------------------------

@@ -45,16 +45,20 @@ PassSurface SurfaceOf(Device& device, Resource& resource, const SlicePart& part,
                                         : resource.AllocationOf(part.subresource);
     const SubresourceIndex index =
         part.copy ? IndexOf(resource.desc, part.subresource) : IndexInMemory(resource, part.subresource);
+    // A tile of a volume holds several depth slices, of which only the surface state can name one.
+    const bool isVolume = memory.tiles && resource.desc.IsVolume();
     const SubresourcePlace place = device.adapter.layouts->PlaceSubresource(
-        *memory.layout, index.mip, index.slice + part.depthSlice, isStencil ? 0 : part.plane);
+        *memory.layout, index.mip, index.slice + (isVolume ? 0 : part.depthSlice), isStencil ? 0 : part.plane);
 
     PassSurface surface{.memory = &memory, .resource = &resource, .isWritten = isWritten, .offset = place.offset};
     SurfaceState& state = surface.state;
     DescribeMemory(device, memory, state);
     SetSurfaceFormat(device, state, format.format);
-    state.Set<surface::kType>(SurfaceType::TwoD);
+    state.Set<surface::kType>(isVolume ? SurfaceType::ThreeD : SurfaceType::TwoD);
+    if (isVolume) state.Set<surface::kFirstSlice>(part.depthSlice);
     state.Set<surface::kWidth>(place.rowBytes / format.bytes);
     state.Set<surface::kHeight>(place.rows);
+    state.Set<surface::kXOffset>(place.firstBytes / format.bytes);
     state.Set<surface::kYOffset>(place.firstRow);
     state.Set<surface::kSampleCode>(SampleCode(memory.layout->request.sampleCount));
     return surface;

@@ -10,7 +10,6 @@
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/cpu_access/map_state.h"
 #include "driver/core/resources/pending_work.h"
-#include "driver/core/resources/tiles/tile_pool.h"
 
 #include <algorithm>
 #include <utility>
@@ -21,6 +20,11 @@ namespace {
 constexpr uint32_t kWritableByGpu =
     D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_DEPTH_STENCIL | D3D11_DDI_BIND_UNORDERED_ACCESS;
 
+// Other resources may show the same tiles, and wouldn't find the clear.
+bool MayDeferClears(const ResourceDesc& desc) {
+    return desc.Binds(kWritableByGpu) && !desc.IsTiled();
+}
+
 // Buffers that are often written anew have room for several contents from the start, as far as their last page goes.
 DiscardRing RingFor(const ResourceDesc& desc) {
     constexpr uint32_t kSlotAlignment = 16;  // more than any binding wants of its first byte
@@ -28,6 +32,7 @@ DiscardRing RingFor(const ResourceDesc& desc) {
                          !desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
     const bool isRewritten = desc.usage == D3D10_DDI_USAGE_DEFAULT || desc.usage == D3D10_DDI_USAGE_DYNAMIC;
     if (desc.IsShared()) return {};  // others see the memory that it has now
+    if (desc.IsTiled() || desc.IsTilePool()) return {};
     if (!desc.IsBuffer() || !isRewritten || !(isInput || desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER))) return {};
     if (desc.ByteSize() == 0 || desc.ByteSize() > DiscardRing::kMostBytes) return {};
 
@@ -41,11 +46,12 @@ Resource::Resource(const ResourceDesc& description)
     : desc(description),
       ring(RingFor(desc)),
       depth(desc.IsDepthStencil() ? std::make_unique<DepthAux>(desc) : nullptr),
-      pendingClear(desc.Binds(kWritableByGpu) ? std::make_unique<PendingClear>() : nullptr) {}
+      pendingClear(MayDeferClears(desc) ? std::make_unique<PendingClear>() : nullptr) {}
 
 Resource::~Resource() {
-    Device* device = Allocations().front().device;
-    if (desc.IsShared() && device) DestroySharedAllocations(*device, Allocations(), hRTResource);
+    if (!desc.IsShared() || tilePool) return;  // a pool's memory stays until nothing is mapped to it
+    Device* const device = Allocations().front().device;
+    if (device) DestroySharedAllocations(*device, Allocations(), hRTResource);
 }
 
 void NoteKind(Device& device, const Resource& resource) {

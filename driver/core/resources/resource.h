@@ -8,6 +8,7 @@
 #include "driver/core/memory/gpu_allocation.h"
 #include "driver/core/resources/formats/format_table.h"
 #include "driver/core/resources/resource_counts.h"
+#include "driver/core/resources/tiles/tile_pool.h"
 #include "driver/core/stage.h"
 
 #include <array>
@@ -44,6 +45,9 @@ struct ResourceDesc {
     bool IsDepthStencil() const { return Binds(D3D10_DDI_BIND_DEPTH_STENCIL); }
     bool IsShared() const { return Has(D3D10_DDI_RESOURCE_MISC_SHARED); }
     bool IsTiled() const { return Has(D3DWDDM1_3DDI_RESOURCE_MISC_TILED); }
+    bool IsTilePool() const { return Has(D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL); }
+    // Only the GPU can reach the memory of these.
+    bool IsHiddenFromCpu() const { return Has(kResourceMiscProtected) || IsTiled(); }
     bool Binds(uint32_t anyOf) const { return (bindFlags & anyOf) != 0; }
     bool Has(uint32_t anyMiscFlagOf) const { return (miscFlags & anyMiscFlagOf) != 0; }
     const FormatInfo& Format() const { return FormatOf(format); }
@@ -132,8 +136,6 @@ struct AuxState {
 };
 
 struct ResourceExtension;
-struct TileMappings;
-struct TilePool;
 struct PendingClear;  // carried out when the resource is next used
 struct PendingCopy;   // carried out when its source or destination is next used
 struct MapState;
@@ -177,7 +179,7 @@ struct alignas(16) Resource {
     std::unique_ptr<MapState> maps;  // exists once a map could not show the memory itself
     GpuAllocation mapCopy;           // linear, for subresources that the CPU can't write as they lie
     uint32_t uploadsThroughCopy = 0;
-    std::unique_ptr<TilePool> tilePool;            // of a pool, which has no other memory
+    std::shared_ptr<TilePool> tilePool;            // of a pool, which has no other memory
     std::unique_ptr<TileMappings> tiles;           // of a tiled resource
     std::unique_ptr<ResourceExtension> extension;  // where the application asked for more
     GpuAllocation filledSize;                      // how far stream output has filled the buffer
@@ -186,6 +188,7 @@ struct alignas(16) Resource {
 
     // All of its own memory.
     std::span<GpuAllocation> Allocations() {
+        if (tilePool) return tilePool->chunks;
         return slices ? std::span(slices.get(), desc.arraySize) : std::span(&main, 1);
     }
     // The memory of one subresource. Its layout has a single slice when every slice has its own memory.

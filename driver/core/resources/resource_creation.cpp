@@ -75,12 +75,20 @@ bool IsPossible(const D3D11DDIARG_CREATERESOURCE& arguments) {
            arguments.MipLevels <= static_cast<UINT>(std::bit_width(std::max({width, height, depth})));
 }
 
+// Tiled resources have no memory that the CPU or others could open.
+bool AreTilesPossible(const D3D11DDIARG_CREATERESOURCE& arguments) {
+    const bool isTiled = arguments.MiscFlags & D3DWDDM1_3DDI_RESOURCE_MISC_TILED;
+    const bool isPool = arguments.MiscFlags & D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
+    if (isPool) return !isTiled && arguments.ResourceDimension == D3D10DDIRESOURCE_BUFFER;
+    return !isTiled || (arguments.Usage == D3D10_DDI_USAGE_DEFAULT && arguments.MapFlags == 0 &&
+                        !(arguments.MiscFlags & D3D10_DDI_RESOURCE_MISC_SHARED) &&
+                        !(arguments.BindFlags & D3D10_DDI_BIND_CONSTANT_BUFFER));
+}
+
 HRESULT Check(const D3D11DDIARG_CREATERESOURCE& arguments) {
     if (!IsPossible(arguments)) return E_INVALIDARG;
 
-    // Tiled resources have no memory of their own, which nothing here can do yet.
-    constexpr UINT kTiled = D3DWDDM1_3DDI_RESOURCE_MISC_TILED | D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
-    if (arguments.MiscFlags & kTiled) return E_NOTIMPL;
+    if (!AreTilesPossible(arguments)) return E_INVALIDARG;
 
     // The display turns no picture unless it comes turned.
     const DXGI_DDI_PRIMARY_DESC* primary = arguments.pPrimaryDesc;
@@ -171,6 +179,7 @@ HRESULT WriteZeros(Device& device, Resource& resource) {
 HRESULT Fill(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
     constexpr uint32_t kStreamed = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_STREAM_OUTPUT;
     const ResourceDesc& desc = resource.desc;
+    if (desc.IsTiled() || desc.IsTilePool()) return S_OK;  // nothing is mapped yet that could keep contents
     if (!contents) return (desc.bindFlags & kStreamed) == kStreamed ? WriteZeros(device, resource) : S_OK;
     resource.onlyTexel = OnlyTexelOf(desc, contents->pSysMem);
     resource.filledSizeValid = desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);

@@ -40,6 +40,7 @@ uint32_t MiscFlagsOf(const LayoutRequest& request) {
     uint32_t misc = D3D10_DDI_RESOURCE_MISC_SHARED;
     if (request.protection) misc |= kResourceMiscProtected;
     if (request.usage == MemoryUsage::RestrictedShared) misc |= kResourceMisc2000;
+    if (request.usage == MemoryUsage::TilePool) misc |= D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
     for (const SharingFlag& flag : kSharingFlags) misc |= request.sharing & flag.sharing ? flag.misc : 0;
     return misc;
 }
@@ -131,6 +132,9 @@ HRESULT Open(Device& device, const D3D10DDIARG_OPENRESOURCE& arguments, D3D10DDI
     AdoptAuxiliary(*resource);
     NoteKind(device, *resource);
     BuildResourceSurfaceState(device, *resource);
+    if (resource->desc.IsTilePool()) {
+        if (const HRESULT hr = MakeTilePool(device, *resource); Failed(hr)) return hr;
+    }
     PutObject(hResource.pDrvPrivate, resource.release());
     return S_OK;
 }

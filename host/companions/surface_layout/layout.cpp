@@ -65,6 +65,7 @@ bool IsPossibleTexture(const LayoutRequest& request) {
 // Depth surfaces have no choice: the commands that set them hold no tile mode.
 TileMode ChooseTileMode(const LayoutRequest& request) {
     const LayoutFlags& flags = request.flags;
+    if (flags.Has(LayoutFlag::TiledResource)) return TileMode::TileY;
     if (flags.Has(LayoutFlag::DepthStencil) || flags.Has(LayoutFlag::Stencil)) return TileMode::TileY;
     if (flags.Has(LayoutFlag::Linear) || flags.Has(LayoutFlag::Staging)) return TileMode::Linear;
     if (request.type == LayoutType::Texture1D) return TileMode::Linear;
@@ -81,13 +82,14 @@ uint32_t FirstRowOfPlane(const SurfaceLayout& layout, uint32_t plane) {
 }
 
 uint32_t PitchFor(const SurfaceShape& shape) {
-    const uint32_t step = shape.tileMode == TileMode::Linear ? kLinearPitchStep : TileShapeOf(shape.tileMode).Width();
+    const uint32_t step = shape.tileMode == TileMode::Linear ? kLinearPitchStep : TileShapeOf(shape).Width();
     return static_cast<uint32_t>(RoundUp(uint64_t{shape.width} * shape.elementBytes, step));
 }
 
 uint64_t SizeOf(const SurfaceShape& shape, uint32_t slices) {
-    const uint64_t rows = uint64_t{slices} * shape.sampleCount * shape.sliceRows;
-    return RoundUp(rows, TileShapeOf(shape.tileMode).Rows()) * shape.rowPitch;
+    const TileShape tile = TileShapeOf(shape);
+    const uint64_t rows = RoundUp(uint64_t{slices} * shape.sampleCount, tile.Layers()) * shape.sliceRows;
+    return RoundUp(rows, tile.Rows()) * shape.rowPitch;
 }
 
 void PlaceAuxiliaryBehind(SurfaceLayout& layout) {
@@ -99,7 +101,25 @@ void PlaceAuxiliaryBehind(SurfaceLayout& layout) {
     layout.auxiliarySize = SizeOf(shape, SliceCount(request, 0));
 }
 
+// Tiles of 64 KiB exist for elements of 1 to 16 bytes, for one sample or four, in planes and volumes.
+bool HasLargeTiles(const LayoutRequest& request) {
+    constexpr uint32_t kMostSampledBytes = 8;
+    const bool isSingle = request.sampleCount == 1;
+    return request.type != LayoutType::Texture1D && std::has_single_bit(request.elementBytes) &&
+           request.planeCount == 1 && !IsAuxiliary(request) &&
+           (isSingle || (request.sampleCount == 4 && request.elementBytes <= kMostSampledBytes));
+}
+
+uint32_t MipTailStart(const SurfaceLayout& layout) {
+    const LayoutRequest& request = layout.request;
+    const SurfaceShape shape = ShapeOf(layout);
+    for (uint32_t mip = 0; mip <= request.maxLod && request.maxLod > 0; ++mip)
+        if (FitsIntoMipTail(shape, mip, SliceCount(request, mip))) return mip;
+    return shape.mipTailStart;
+}
+
 uint32_t ChoosePageSize(const SurfaceLayout& layout) {
+    if (layout.request.flags.Has(LayoutFlag::TiledResource)) return kTileBytes;
     if (layout.request.baseAlignment > kLargePage) return kHugePage;
     const bool large = layout.SurfaceSize() >= kLargePage && !layout.request.flags.Has(LayoutFlag::ExistingMemory);
     return large || layout.request.baseAlignment > kPage ? kLargePage : kPage;
@@ -122,6 +142,11 @@ bool LayOutTexture(SurfaceLayout& layout) {
     const LayoutRequest& request = layout.request;
     if (!IsPossibleTexture(request)) return false;
     layout.tileMode = IsAuxiliary(request) ? TileMode::TileY : ChooseTileMode(request);
+    if (request.flags.Has(LayoutFlag::TiledResource)) {
+        if (!HasLargeTiles(request)) return false;
+        layout.tiledResourceMode = 1;
+        layout.mipTailStart = MipTailStart(layout);
+    }
 
     const uint32_t lastPlane = request.planeCount - 1;
     const SurfaceShape shape = ShapeOf(layout);
@@ -165,13 +190,16 @@ SurfaceShape ShapeOf(const SurfaceLayout& layout, uint32_t plane) {
         .sliceRows = layout.sliceRows,
         .sampleCount = request.sampleCount,
         .top = FirstRowOfPlane(layout, plane),
+        .hasLargeTiles = layout.tiledResourceMode != 0,
+        .isVolume = request.type == LayoutType::Texture3D,
+        .mipTailStart = layout.mipTailStart,
     };
 }
 
 std::optional<SurfaceLayout> LayOut(const LayoutRequest& request) {
     SurfaceLayout layout;
     layout.request = request;
-    if (request.valid != 1 || request.flags.Has(LayoutFlag::TiledResource)) return {};  // they need tiles of 64 KiB
+    if (request.valid != 1) return {};
     if (!(request.type == LayoutType::Buffer ? LayOutBuffer(layout) : LayOutTexture(layout))) return {};
     layout.pageSize = ChoosePageSize(layout);
     return layout;

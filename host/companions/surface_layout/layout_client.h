@@ -2,6 +2,10 @@
 #pragma once
 
 #include "companions/surface_layout.h"
+#include "host/companions/surface_layout/tile_table.h"
+
+#include <map>
+#include <mutex>
 
 namespace host {
 
@@ -27,6 +31,20 @@ public:
                    uint32_t pitch) override;
     bool ReadRows(const SurfaceLayout& layout, const void* surface, const LayoutRectangle& rectangle, void* rows,
                   uint32_t pitch) override;
+
+    HRESULT ReserveAddresses(SurfaceLayout& layout, const AddressServices& services) override;
+    PackedMips CountPackedMips(const SurfaceLayout& layout) override;
+    HRESULT UpdateTileMappings(const SurfaceLayout& layout, const TileRegions& regions, const TileRanges& ranges,
+                               std::span<const PoolMemory> pool, bool isNewPool) override;
+    HRESULT CopyTileMappings(const SurfaceLayout& to, const D3DWDDM1_3DDI_TILED_RESOURCE_COORDINATE& toStart,
+                             const SurfaceLayout& from, const D3DWDDM1_3DDI_TILED_RESOURCE_COORDINATE& fromStart,
+                             const D3DWDDM1_3DDI_TILE_REGION_SIZE& size, bool isNewPool) override;
+
+private:
+    TileTable& TilesOf(const SurfaceLayout& layout);
+
+    std::mutex mutex_;
+    std::map<const SurfaceLayout*, TileTable> tileTables_;  // of tiled resources
 };
 
 }  // namespace host

@@ -82,7 +82,7 @@ bool ForEachBlock(const SurfaceLayout& layout, Surface* surface, const LayoutRec
         for (uint32_t x = 0; x < rectangle.rowBytes;) {
             const Block block = NextBlock(columnBytes, row.left + rectangle.x + x, rectangle.rowBytes - x, rows);
             const Side<Surface> tiled{surface + static_cast<size_t>(row.At(rectangle.x + x)), columnBytes,
-                                      size_t{columnBytes} * mip.tile.Rows()};
+                                      mip.tile.ColumnStep()};
             copy(tiled, Side<Plain>{plain + size_t{y} * pitch + x, pitch, columnBytes}, block);
             x += block.columns * block.columnBytes;
         }

@@ -68,7 +68,9 @@ public:
     PassPixel(PassRectangle& pass, int32_t x, int32_t y, std::optional<uint32_t> sample)
         : pass_(pass), x_(x), y_(y), sample_(sample) {}
 
+    uint32_t X() const { return x_; }
     uint32_t Sample() const { return sample_.value_or(0); }
+    uint32_t SamplesOf(uint32_t entry) const { return pass_.surfaces.At(entry).shape.sampleCount; }
     uint32_t Constant(uint32_t index) const { return pass_.Constant(index); }
 
     // Interpolated for the pixel's centre.

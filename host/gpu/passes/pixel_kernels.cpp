@@ -46,6 +46,16 @@ void CopyTexel(PassPixel& pixel) {
     pixel.Write(0, pixel.Fetch(1, x, y, 0, pixel.Sample()));
 }
 
+void ReadTileSample(PassPixel& pixel) {
+    const auto [x, y] = pixel.TexelAt(1);
+    pixel.Write(0, pixel.Fetch(1, x, y, 0, pixel.X() % pixel.SamplesOf(1)));
+}
+
+void WriteTileSample(PassPixel& pixel) {
+    const auto [x, y] = pixel.TexelAt(1);
+    pixel.Write(0, pixel.Fetch(1, static_cast<int32_t>(x * pixel.SamplesOf(0) + pixel.Sample()), y));
+}
+
 // A target of one component has the stencil value in its highest byte, one of two in the second.
 void JoinDepthStencil(PassPixel& pixel) {
     const auto [x, y] = pixel.TexelAt(1);
@@ -116,6 +126,8 @@ constexpr PixelKernel kKernels[] = {
     {KernelNumber::ReduceSlices, EachPixel<ReduceSlices>},
     {KernelNumber::CompareTexels, EachPixel<CompareTexels>},
     {KernelNumber::SeparateChannels, EachPixel<SeparateChannels>},
+    {KernelNumber::ReadTileSamples, EachPixel<ReadTileSample>},
+    {KernelNumber::WriteTileSamples, EachPixel<WriteTileSample>},
     {KernelNumber::Resolve2, EachPixel<Resolve<2>>},
     {KernelNumber::Resolve4, EachPixel<Resolve<4>>},
     {KernelNumber::Resolve8, EachPixel<Resolve<8>>},

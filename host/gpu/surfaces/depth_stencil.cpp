@@ -72,6 +72,7 @@ DepthStencilImage::DepthStencilImage(GpuContext& gpu, uint32_t slice)
         surface.address = address;
         surface.shape.rowPitch = Bits(buffer[1], 17, 0) + 1;
         surface.shape.sliceRows = SliceRowsIn(buffer[7]);
+        ReadTiledResourceMode(Bits(buffer[6], 31, 30), Bits(buffer[6], 29, 26), surface.shape);
         if (Bits(buffer[1], 22, 22)) AddHierarchy(gpu, surface);
         depthFormat = surface.format;
         depthWritable = Bits(buffer[1], 28, 28);

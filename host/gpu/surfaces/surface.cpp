@@ -2,6 +2,8 @@
 
 #include "host/gpu/surfaces/binding_table.h"
 
+#include <bit>
+
 namespace host {
 namespace {
 
@@ -35,11 +37,11 @@ void ReadControl(const GpuContext& gpu, const SurfaceState& state, Surface& surf
 void CheckShape(const Surface& surface) {
     const SurfaceShape& shape = surface.shape;
     if (shape.verticalAlignment < kVerticalAlignment) throw Refusal{"a surface state has no vertical alignment"};
-    if (shape.tileMode != TileMode::Linear && surface.address % 4096)
+    if (shape.tileMode != TileMode::Linear && surface.address % (shape.hasLargeTiles ? kTileBytes : 4096))
         throw Refusal{"a tiled surface begins at " + Hex(surface.address) + ", in the middle of a tile"};
     if (shape.left + uint64_t{shape.width} * shape.elementBytes > shape.rowPitch)
         throw Refusal{"a surface's rows are longer than its pitch of " + std::to_string(shape.rowPitch)};
-    if (shape.rowPitch % TileShapeOf(shape.tileMode).Width())
+    if (shape.rowPitch % TileShapeOf(shape).Width())
         throw Refusal{"a surface's pitch of " + std::to_string(shape.rowPitch) + " cuts its tiles"};
     const bool hasSlices = surface.firstSlice || surface.sliceCount > 1 || shape.sampleCount > 1;
     if (hasSlices && shape.sliceRows < RowsOfMips(shape, surface.mip + 1))
@@ -47,6 +49,16 @@ void CheckShape(const Surface& surface) {
 }
 
 }  // namespace
+
+void ReadTiledResourceMode(uint32_t mode, uint32_t mipTailStart, SurfaceShape& shape) {
+    constexpr uint32_t kLargeTiles = 1;
+    if (mode == 0) return;
+    if (mode != kLargeTiles || shape.tileMode != TileMode::TileY || !std::has_single_bit(shape.elementBytes) ||
+        (shape.sampleCount != 1 && shape.sampleCount != 4))
+        throw Refusal{"a tiled resource has tiles of a kind that there isn't"};
+    shape.hasLargeTiles = true;
+    shape.mipTailStart = mipTailStart;
+}
 
 Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress) {
     const auto state = gpu.Load<SurfaceState>(stateAddress);
@@ -80,6 +92,8 @@ Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress) {
     shape.sampleCount = 1u << Bits(state[4], 5, 3);
     shape.left = Bits(state[5], 31, 25) * 4 * shape.elementBytes;
     shape.top = Bits(state[5], 23, 21) * 4;
+    ReadTiledResourceMode(Bits(state[5], 19, 18), Bits(state[5], 11, 8), shape);
+    shape.isVolume = surface.type == SurfaceType::Texture3D;
     surface.firstSlice = Bits(state[4], 28, 18);
     surface.sliceCount = (surface.type == SurfaceType::Texture3D ? Bits(state[4], 17, 7) : Bits(state[3], 31, 21)) + 1;
     surface.mip = Bits(state[5], 3, 0);

@@ -45,6 +45,9 @@ struct Surface {
     }
 };
 
+// Surface states and the depth buffer say alike whether a texture is a tiled resource.
+void ReadTiledResourceMode(uint32_t mode, uint32_t mipTailStart, SurfaceShape& shape);
+
 Surface ReadSurfaceState(const GpuContext& gpu, uint64_t stateAddress);
 
 // The surface at an index of the pixel stage's binding table.

@@ -33,9 +33,7 @@ SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip
     const uint32_t lastSample = shape.sampleCount - 1;
     memory_ = gpu.At(surface.address, EndOf(shape, mip, slice, lastSample)).data();
 
-    const uint64_t firstByte = surface.address + placed_.firstRow * shape.rowPitch;
-    const uint64_t rows = uint64_t{lastSample} * shape.sliceRows + extent_.bottom;
-    const RenderCache::Bytes bytes = {firstByte, firstByte + rows * shape.rowPitch};
+    const RenderCache::Bytes bytes = CachedBytes(mip);
     if (use == Use::Drawn || use == Use::Stored)
         gpu.renderCache.Note(use == Use::Drawn ? RenderCache::Writer::Target : RenderCache::Writer::Kernel, bytes);
     else if (use == Use::Sampled || use == Use::Copied)
@@ -47,6 +45,16 @@ SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip
     auxiliary_ = Place(auxiliary, mip, slice);
     auxiliaryMemory_ = gpu.At(surface.auxiliary.address, EndOf(auxiliary, mip, slice)).data();
     clearTexel_ = EncodeTexel(*surface.format, surface.clearColor);
+}
+
+// Mips that share a tile count as if one were where it begins, so that one can be read while the next is drawn.
+RenderCache::Bytes SurfaceImage::CachedBytes(uint32_t mip) const {
+    const SurfaceShape& shape = surface_.shape;
+    const uint64_t rowBytes = uint64_t{shape.rowPitch} * placed_.tile.Layers();
+    const uint64_t begin = surface_.address + placed_.firstRow * rowBytes;
+    if (shape.hasLargeTiles && mip >= shape.mipTailStart) return {begin + placed_.left, begin + placed_.left + 1};
+    const uint64_t rowsOfSamples = shape.hasLargeTiles ? 0 : uint64_t{shape.sampleCount - 1} * shape.sliceRows;
+    return {begin, begin + (rowsOfSamples + extent_.bottom) * rowBytes};
 }
 
 // --- texels --------------------------------------------------------------------------------------------------------
@@ -85,7 +93,10 @@ void SurfaceImage::Fill(const PixelRectangle& area, const Texel& texel) {
 }
 
 PlacedRow SurfaceImage::RowOf(uint32_t y, uint32_t sample) const {
-    return placed_.Row(y + sample * surface_.shape.sliceRows);
+    if (!surface_.shape.hasLargeTiles) return placed_.Row(y + sample * surface_.shape.sliceRows);
+    PlacedMip ofSample = placed_;
+    ofSample.layer += sample;
+    return ofSample.Row(y);
 }
 
 Texel SurfaceImage::ReadAs(BlockState state, uint32_t x, uint32_t y, uint32_t sample) const {

@@ -50,6 +50,7 @@ public:
     void TakeMemory(const PixelRectangle& area);
 
 private:
+    RenderCache::Bytes CachedBytes(uint32_t mip) const;
     PlacedRow RowOf(uint32_t y, uint32_t sample) const;
     std::byte* StateOf(uint32_t x, uint32_t y) const;
     Texel ReadAs(BlockState state, uint32_t x, uint32_t y, uint32_t sample) const;

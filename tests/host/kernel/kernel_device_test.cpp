@@ -10,6 +10,7 @@
 #include <array>
 #include <cstring>
 #include <optional>
+#include <vector>
 
 namespace {
 
@@ -54,10 +55,11 @@ protected:
     }
 
     // An allocation with an address that the CPU can write through; the GPU can't use it yet.
-    Buffer Allocate(void* systemMemory = nullptr) {
+    Buffer Allocate(void* systemMemory = nullptr, uint32_t size = host::kPageSize, MemoryUsage usage = {}) {
         SurfaceLayout layout;
+        layout.request.usage = usage;
         layout.pageSize = host::kPageSize;
-        layout.mainSize = host::kPageSize;
+        layout.mainSize = size;
         D3DDDI_ALLOCATIONINFO info{
             .pSystemMem = systemMemory, .pPrivateDriverData = &layout, .PrivateDriverDataSize = sizeof layout};
         D3DDDICB_ALLOCATE allocate{.NumAllocations = 1, .pAllocationInfo = &info};
@@ -66,7 +68,7 @@ protected:
                                         .MinimumAddress = kLowest,
                                         .MaximumAddress = kHighest,
                                         .hAllocation = info.hAllocation,
-                                        .SizeInPages = 1};
+                                        .SizeInPages = size / host::kPageSize};
         EXPECT_THAT(callbacks.pfnMapGpuVirtualAddressCb(device->Handle(), &map), testing::AnyOf(S_OK, E_PENDING));
         D3DDDICB_LOCK2 lock{.hAllocation = info.hAllocation};
         EXPECT_EQ(callbacks.pfnLock2Cb(device->Handle(), &lock), S_OK);
@@ -179,6 +181,45 @@ TEST_F(KernelDevice, LeavesFreedMemoryToTheBatchesBefore) {
     EXPECT_THAT(faults.texts, ElementsAre(HasSubstr("refuses a batch")));
     Deallocate(first);
     Deallocate(second);
+}
+
+TEST_F(KernelDevice, MapsTilesInTheOrderOfTheBatches) {
+    constexpr uint32_t kTile = 0x10000, kWords = kTile / sizeof(uint32_t);
+    kernel.SetPagingPace(host::Pace::AtOnce);
+    kernel.SetGpuPace(host::Pace::Late);
+    const Buffer pool = Allocate(nullptr, 2 * kTile, MemoryUsage::TilePool);
+    D3DDDI_RESERVEGPUVIRTUALADDRESS range{
+        .hPagingQueue = pagingQueue, .MinimumAddress = kLowest, .MaximumAddress = kHighest, .Size = 2 * kTile};
+    ASSERT_EQ(callbacks.pfnReserveGpuVirtualAddressCb(device->Handle(), &range), S_OK);
+    MakeResident(pool);
+
+    std::vector<Buffer> batches;
+    const auto store = [&](uint32_t value) {
+        batches.push_back(Allocate());
+        MakeResident(batches.back());
+        EXPECT_EQ(SubmitStore(batches.back(), range.VirtualAddress, value), S_OK);
+    };
+    const auto map = [&](uint32_t tile) {
+        D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION operation{.BaseAddress = range.VirtualAddress, .SizeInBytes = kTile};
+        operation.Map = {pool.handle, tile * uint64_t{kTile}, kTile, 0, 0};
+        const D3DDDICB_UPDATEGPUVIRTUALADDRESS update{
+            .hContext = context, .NumOperations = 1, .Operations = &operation};
+        EXPECT_EQ(callbacks.pfnUpdateGpuVirtualAddressCb(device->Handle(), &update), S_OK);
+    };
+    store(1);  // nowhere
+    map(1);
+    store(2);
+    map(0);
+    store(3);
+    EXPECT_EQ(pool.words[0], 0u);
+    device->RunGpu();
+    EXPECT_EQ(pool.words[0], 3u);
+    EXPECT_EQ(pool.words[kWords], 2u);
+
+    const D3DDDICB_FREEGPUVIRTUALADDRESS free{range.VirtualAddress, range.Size};
+    EXPECT_EQ(callbacks.pfnFreeGpuVirtualAddressCb(device->Handle(), &free), S_OK);
+    for (const Buffer& batch : batches) Deallocate(batch);
+    Deallocate(pool);
 }
 
 TEST_F(KernelDevice, FailsTheCallThatATestNames) {

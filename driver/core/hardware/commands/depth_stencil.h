@@ -26,6 +26,8 @@ struct DepthBuffer {
     uint32_t slices = 1;     // from the first one to the end of the resource
     uint32_t lastSlice = 0;  // of the view
     uint32_t sliceRows = 0;  // between slices
+    uint32_t tiledResourceMode = 0;
+    uint32_t mipTailStart = 0;  // of a tiled resource
 
     constexpr std::array<uint32_t, 8> Dwords() const {
         return {0x78050006,
@@ -35,7 +37,7 @@ struct DepthBuffer {
                 HighHalf(address),
                 Bits<31, 18>(height - 1) | Bits<17, 4>(width - 1) | Bits<3, 0>(level),
                 Bits<31, 21>(slices - 1) | Bits<20, 10>(firstSlice) | Bits<6, 0>(memoryControl),
-                0,
+                Bits<31, 30>(tiledResourceMode) | Bits<29, 26>(mipTailStart),
                 Bits<31, 21>(lastSlice) | Bits<14, 0>(sliceRows / 4)};
     }
 };

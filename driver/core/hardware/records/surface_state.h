@@ -122,7 +122,7 @@ struct SurfaceState {
     // How a texture lies in its memory, and how the GPU caches it.
     constexpr void TakeMemoryFrom(const SurfaceState& other) {
         Take<surface::kMemoryControl, surface::kTileMode, surface::kVerticalAlignment, surface::kHorizontalAlignment,
-             surface::kPitch, surface::kSliceRows, surface::kMipTailStart>(other);
+             surface::kPitch, surface::kSliceRows, surface::kTiledResourceMode, surface::kMipTailStart>(other);
     }
 
     // Everything about the auxiliary surface and its clear colour.

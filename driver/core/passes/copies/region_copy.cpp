@@ -98,7 +98,7 @@ HRESULT CopyThroughTemporary(Device& device, const Copy& copy) {
 bool IsSmallAndIdle(const Device& device, const Copy& copy) {
     constexpr uint32_t kSmallBytes = 4096;
     const ResourceDesc &to = copy.to.resource.desc, &from = copy.from.resource.desc;
-    const auto isOthers = [](const ResourceDesc& desc) { return desc.IsShared() || desc.Has(kResourceMiscProtected); };
+    const auto isOthers = [](const ResourceDesc& desc) { return desc.IsShared() || desc.IsHiddenFromCpu(); };
     return copy.IsInBuffers() && to.usage == D3D10_DDI_USAGE_STAGING && to.ByteSize() < kSmallBytes &&
            !device.predicationEnabled && !isOthers(to) && !isOthers(from) && !IsBusy(device, copy.to.resource.main) &&
            !IsBusy(device, copy.from.resource.main);

@@ -27,7 +27,7 @@ namespace {
 // The CPU is the faster one when it need not wait, but some memory only the GPU can reach, and it alone knows whether
 // the predicate holds.
 bool IsLeftToGpu(const Device& device, Resource& resource, uint32_t subresource) {
-    return device.predicationEnabled || resource.desc.Has(kResourceMiscProtected) ||
+    return device.predicationEnabled || resource.desc.IsHiddenFromCpu() ||
            IsBusy(device, resource.AllocationOf(subresource)) ||
            (resource.depth && resource.depth->stencil && IsBusy(device, resource.depth->stencil));
 }

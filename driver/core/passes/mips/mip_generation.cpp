@@ -58,6 +58,7 @@ void DDI_CALL GenMips(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADERRESOURCEVIEW hSR
     Resource* const resource = RefreshView(device, *view);
     const FormatInfo& format = FormatOf(view->format);
     if (!resource || resource->desc.IsBuffer() || format.IsBlockCompressed()) return;
+    if (resource->tiles && !resource->tiles->pool) return;  // nothing is mapped
     if (Failed(SettleMemory(device, *resource))) return;
 
     const TexelFormat texels{SurfaceFormatOf(view->format, false), format.elementBytes};

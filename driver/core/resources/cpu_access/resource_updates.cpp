@@ -120,10 +120,9 @@ private:
     GpuAllocation shown_;
 };
 
-// A copy that serves again stays with the resource. Too many of them at once would fill the memory.
+// A copy that serves again stays with the resource.
 HRESULT UploadThroughCopy(Device& device, const Update& update) {
     constexpr uint32_t kUploadsToKeep = 2;
-    constexpr uint64_t kMostCopyBytes = 4 << 20;
     Resource& resource = update.resource;
     GpuAllocation& copy = resource.mapCopy;
     const CopyBesideMaps besideMaps(resource);
@@ -134,17 +133,14 @@ HRESULT UploadThroughCopy(Device& device, const Update& update) {
     WriteRows(device, copy, IndexOf(resource.desc, update.subresource), update.box, update.rows, PitchesOf(update));
     hr = StagingWriteBackPass(device, resource, update.subresource, update.box);
 
-    uint64_t& copyBytes = UploadsOf(device).copyBytes;
-    copyBytes += copy.surfaceSize;
+    const uint64_t copyBytes = copy.surfaceSize;
     if (++resource.uploadsThroughCopy < kUploadsToKeep) DestroyAllocation(copy);
-    if (copyBytes <= kMostCopyBytes || Failed(hr)) return hr;
-    copyBytes = 0;
-    return FlushCommandBuffer(device);
+    return Failed(hr) ? hr : LimitUploads(device, copyBytes);
 }
 
 // D3DDDIERR_WASSTILLDRAWING when the GPU uses the resource, or only it may write there or knows whether to.
 HRESULT WriteInPlace(Device& device, const Update& update) {
-    if (update.resource.desc.Has(kResourceMiscProtected) || device.predicationEnabled) return D3DDDIERR_WASSTILLDRAWING;
+    if (update.resource.desc.IsHiddenFromCpu() || device.predicationEnabled) return D3DDDIERR_WASSTILLDRAWING;
     SubresourceMapping mapping;
     const HRESULT hr =
         mapping.Lock(device, LockFlags::Write | LockFlags::DonotWait, update.resource, update.subresource);
@@ -172,7 +168,7 @@ constexpr uint32_t kInputs = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX
 
 // Only the GPU knows whether the predicate holds.
 bool IsWrittenByCpu(const Device& device, const ResourceDesc& desc, const D3D10_DDI_BOX* part, UINT copyFlags) {
-    if (device.predicationEnabled) return false;
+    if (device.predicationEnabled || desc.IsTiled()) return false;
     if (desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER)) return true;
     const bool isWhole = !part || (part->left <= 0 && part->right >= static_cast<INT>(desc.ByteSize()));
     return desc.Binds(kInputs) && (isWhole || copyFlags != 0);

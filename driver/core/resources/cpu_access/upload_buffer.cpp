@@ -43,4 +43,13 @@ HRESULT TakeUploadSpace(Device& device, uint32_t bytes, uint32_t alignment, uint
     return S_OK;
 }
 
+HRESULT LimitUploads(Device& device, uint64_t bytes) {
+    constexpr uint64_t kMostBytes = 4 << 20;
+    uint64_t& givenUp = UploadsOf(device).givenUpBytes;
+    givenUp += bytes;
+    if (givenUp <= kMostBytes) return S_OK;
+    givenUp = 0;
+    return FlushCommandBuffer(device);
+}
+
 }  // namespace CORE

@@ -10,7 +10,7 @@ struct UploadBuffer {
 
     GpuAllocation memory;
     uint32_t used = 0;
-    uint64_t copyBytes = 0;  // of resources' copies that uploads went through instead, since the last flush for it
+    uint64_t givenUpBytes = 0;  // since the last flush for them
 };
 
 // Of the device, which has none before the first upload.
@@ -22,5 +22,9 @@ uint32_t UploadPitch(uint32_t rowBytes, uint32_t elementBytes);
 
 // Makes room from a multiple of the alignment on. Fresh memory takes over when this is full, so nobody waits.
 HRESULT TakeUploadSpace(Device& device, uint32_t bytes, uint32_t alignment, uint32_t& offset);
+
+// After an upload that gives up memory of its own: too much of it at once would fill the GPU's, so that a flush lets
+// the GPU catch up.
+HRESULT LimitUploads(Device& device, uint64_t bytes);
 
 }  // namespace CORE

@@ -4,6 +4,7 @@
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/device.h"
 #include "driver/core/resources/surfaces/surface_requests.h"
+#include "driver/core/resources/tiles/tile_mappings.h"
 
 #include <cstring>
 
@@ -33,9 +34,10 @@ HRESULT AllocateSlices(Device& device, Resource& resource, const LayoutRequest& 
     return AllocateForLayouts(device, resource.Allocations(), resource.hRTResource);
 }
 
+// Tiles may be shown by several resources, of which only one would know what its auxiliary surface says.
 bool MayHaveAuxiliary(const ResourceDesc& desc) {
     constexpr uint32_t kBinds = D3D10_DDI_BIND_SHADER_RESOURCE | D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT;
-    return !desc.IsBuffer() && desc.usage == D3D10_DDI_USAGE_DEFAULT && !(desc.bindFlags & ~kBinds);
+    return !desc.IsBuffer() && !desc.IsTiled() && desc.usage == D3D10_DDI_USAGE_DEFAULT && !(desc.bindFlags & ~kBinds);
 }
 
 // Whether the render pipeline compresses the resource's texels. That doesn't always pay, so a switch has to ask for it.
@@ -76,6 +78,10 @@ bool StaysMapped(const Resource& resource) {
 
 HRESULT AllocateMain(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
     const ResourceDesc& desc = resource.desc;
+    if (desc.IsTiled() || desc.IsTilePool()) {
+        SurfaceLayout* const layout = device.adapter.layouts->CreateLayout(MainSurface(desc, nullptr, false));
+        return desc.IsTiled() ? ReserveTiles(device, layout, resource) : AllocateTilePool(device, layout, resource);
+    }
     LayoutRequest request = MainSurface(desc, primary, QualifiesForRenderCompression(device, desc));
     if (resource.ring.capacity) request.width = resource.ring.capacity;
     request.flags.Set(LayoutFlag::NotKeptMapped, !StaysMapped(resource));
@@ -102,11 +108,16 @@ HRESULT AllocateBeside(Device& device, const LayoutRequest& request, GpuAllocati
 }
 
 bool HasHierarchicalDepth(const Device& device, const ResourceDesc& desc) {
-    return device.adapter.switches.hierarchicalDepth && desc.usage == D3D10_DDI_USAGE_DEFAULT && !desc.IsShared();
+    return device.adapter.switches.hierarchicalDepth && desc.usage == D3D10_DDI_USAGE_DEFAULT && !desc.IsShared() &&
+           !desc.IsTiled();
 }
 
 HRESULT AllocateDepthAux(Device& device, const ResourceDesc& desc, DepthAux& depth) {
     HRESULT hr = S_OK;
+    if (desc.IsTiled() && desc.Format().hasStencil) {
+        WriteSwTagEvent(device, DriverEvent::NoStencil);
+        return E_OUTOFMEMORY;
+    }
     if (desc.Format().hasStencil)
         hr = AllocateBeside(device, StencilSurface(desc, HasCompressedStencil(device, desc)), depth.stencil);
     if (Failed(hr) || !HasHierarchicalDepth(device, desc)) return hr;
@@ -117,8 +128,7 @@ HRESULT AllocateDepthAux(Device& device, const ResourceDesc& desc, DepthAux& dep
 // --- auxiliary surfaces ----------------------------------------------------------------------------------------------
 
 bool HasFastClears(const Device& device, const ResourceDesc& desc, const SurfaceLayout& layout) {
-    constexpr uint32_t kTiled = D3DWDDM1_3DDI_RESOURCE_MISC_TILED | D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
-    constexpr uint32_t kNever = ByFamily(kTiled, kTiled | kResourceMiscProtected | kResourceMisc40000);
+    constexpr uint32_t kNever = ByFamily<uint32_t>(0, kResourceMiscProtected | kResourceMisc40000);
     constexpr uint32_t kFirstProductWithVolumes = 19, kLastProductWithVolumes = 20;
 
     const bool isCompressed = layout.auxiliarySize != 0;

@@ -96,6 +96,7 @@ LayoutFlags FlagsOf(const ResourceDesc& desc) {
     for (const BindingFlag& binding : kBindingFlags) flags.Set(binding.flag, desc.Binds(binding.bind));
     flags.Set(LayoutFlag::Primary, desc.isPrimary);
     flags.Set(LayoutFlag::CrossProcess, desc.IsShared());
+    flags.Set(LayoutFlag::TiledResource, desc.IsTiled());
 
     // Mapping hands out rows as they lie; dynamic textures are the exception, whose new contents are put in place
     // later.

@@ -114,6 +114,7 @@ void DescribeMemory(const Device& device, const GpuAllocation& memory, SurfaceSt
     state.Set<surface::kHorizontalAlignment>(layout.horizontalAlignment);
     state.Set<surface::kPitch>(layout.rowPitch);
     state.Set<surface::kSliceRows>(layout.sliceRows);
+    state.Set<surface::kTiledResourceMode>(layout.tiledResourceMode);
     state.Set<surface::kMipTailStart>(layout.mipTailStart);
 }
 
