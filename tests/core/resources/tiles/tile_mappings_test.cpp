@@ -30,60 +30,16 @@ struct Kind {
     bool IsDrawn() const { return !isBuffer && texture.texture.dimension == k2D && texture.texture.bind & kTarget; }
 };
 constexpr UINT kTiled = D3DWDDM1_3DDI_RESOURCE_MISC_TILED;
+constexpr UINT kDrawn = kTarget | kSampled;
 const std::vector<Kind> kKinds = {
+    // clang-format off
     {{"buffer", {.width = 5 * kTile - 4096}, 16}, 4096, 1, 1, true},
-    {{"texture",
-      {.width = 150,
-       .height = 100,
-       .format = DXGI_FORMAT_R32G32B32A32_UINT,
-       .bind = kTarget | kSampled,
-       .misc = kTiled},
-      16},
-     64,
-     64,
-     1},
-    {{"array",
-      {.width = 130,
-       .height = 70,
-       .format = DXGI_FORMAT_R32G32_UINT,
-       .bind = kTarget | kSampled,
-       .misc = kTiled,
-       .slices = 3},
-      8},
-     128,
-     64,
-     1},
-    {{"volume",
-      {.width = 20,
-       .height = 33,
-       .depth = 37,
-       .format = DXGI_FORMAT_R32G32B32A32_UINT,
-       .bind = kTarget | kSampled,
-       .misc = kTiled,
-       .dimension = k3D},
-      16},
-     16,
-     16,
-     16},
-    {{"blocks",
-      {.width = 270, .height = 300, .format = DXGI_FORMAT_BC7_UNORM, .bind = kSampled, .misc = kTiled},
-      16,
-      4,
-      4},
-     64,
-     64,
-     1},
-    {{"samples",
-      {.width = 100,
-       .height = 40,
-       .format = DXGI_FORMAT_R32G32_UINT,
-       .bind = kTarget | kSampled,
-       .misc = kTiled,
-       .samples = 4},
-      8},
-     64,
-     32,
-     1},
+    {{"texture", {.width = 130, .height = 70, .format = DXGI_FORMAT_R32G32B32A32_UINT, .bind = kDrawn, .misc = kTiled}, 16}, 64, 64, 1},
+    {{"array", {.width = 130, .height = 66, .format = DXGI_FORMAT_R32G32_UINT, .bind = kDrawn, .misc = kTiled, .slices = 2}, 8}, 128, 64, 1},
+    {{"volume", {.width = 18, .height = 17, .depth = 33, .format = DXGI_FORMAT_R32G32B32A32_UINT, .bind = kDrawn, .misc = kTiled, .dimension = k3D}, 16}, 16, 16, 16},
+    {{"blocks", {.width = 270, .height = 300, .format = DXGI_FORMAT_BC7_UNORM, .bind = kSampled, .misc = kTiled}, 16, 4, 4}, 64, 64, 1},
+    {{"samples", {.width = 66, .height = 34, .format = DXGI_FORMAT_R32G32_UINT, .bind = kDrawn, .misc = kTiled, .samples = 4}, 8}, 64, 32, 1},
+    // clang-format on
 };
 
 struct Case {
@@ -681,11 +637,12 @@ private:
 };
 
 TEST(SUITE(TileMappings), ShowTheMemoryThatTheyLeadTo) {
-    constexpr int kSteps = 60, kStepsToLook = 15;
+    constexpr int kSteps = 50, kStepsToLook = 25;
     std::mt19937 random(RandomSeed());
     for (const Kind& kind : kKinds) {
         const Case& adapterCase = kCases[random() % kCases.size()];
         SCOPED_TRACE(testing::Message() << kind.texture.name << ", " << adapterCase.name);
+        fflush(stdout);
         Application application(kind, adapterCase, random());
         for (int step = 0; step < kSteps && !testing::Test::HasFailure(); ++step) {
             application.Step();

@@ -28,13 +28,15 @@ protected:
         return device.UpdateTileMappings(resource, 1, nullptr, nullptr, pool, 1, &flags, &offset, nullptr, 0);
     }
 
-    // A staging copy of one subresource, without gaps.
-    ByteVector Read(D3D10DDI_HRESOURCE resource, TextureCase like, UINT subresource = 0) {
+    // Every subresource without gaps, from a staging copy.
+    std::vector<ByteVector> Read(D3D10DDI_HRESOURCE resource, TextureCase like) {
         like.texture.bind = like.texture.misc = 0;
         like.texture.usage = kStaging;
         const auto staging = device.Create(like.texture);
         device.ResourceCopy(staging, resource);
-        ByteVector contents = ReadMapped(device, staging, like.RowsOf(subresource), subresource);
+        std::vector<ByteVector> contents;
+        for (UINT i = 0; i < like.texture.mips * like.texture.slices; ++i)
+            contents.push_back(ReadMapped(device, staging, like.RowsOf(i), i));
         device.Destroy(staging);
         return contents;
     }
@@ -84,7 +86,7 @@ TEST_P(TiledResources, HaveTilesOfTheStandardShapes) {
                 std::copy_n(&tile[(z * height + y) * width * kind.elementBytes], 5 * kind.elementBytes,
                             &expected[((z + (isVolume ? depth : 0)) * rows.count + height + y) * rows.bytes +
                                       width * kind.elementBytes]);
-        ASSERT_EQ(Read(texture, kind), expected);
+        ASSERT_EQ(Read(texture, kind)[0], expected);
         device.Destroy(texture);
     }
 }
@@ -92,31 +94,26 @@ TEST_P(TiledResources, HaveTilesOfTheStandardShapes) {
 // The smallest mips share a tile, and are drawn, copied and made from one another all the same.
 TEST_P(TiledResources, PackTheirSmallestMips) {
     const TextureCase kKinds[] = {
-        {"texture", {.width = 300, .height = 260, .bind = kTarget | kSampled, .misc = kTiled, .mips = 9, .slices = 2}},
-        {"volume",
-         {.width = 70,
-          .height = 34,
-          .depth = 40,
-          .bind = kTarget | kSampled,
-          .misc = kTiled,
-          .mips = 7,
-          .dimension = k3D}},
+        // clang-format off
+        {"texture", {.width = 140, .height = 130, .bind = kTarget | kSampled, .misc = kTiled, .mips = 8, .slices = 2}},
+        {"volume", {.width = 36, .height = 34, .depth = 18, .bind = kTarget | kSampled, .misc = kTiled, .mips = 6, .dimension = k3D}},
+        // clang-format on
     };
     for (const TextureCase& kind : kKinds) {
         SCOPED_TRACE(kind.name);
         const auto texture = device.Create(kind.texture);
         UINT packedMips = 0, tiles = 0;
         device.GetMipPacking(texture, &packedMips, &tiles);
-        EXPECT_GT(packedMips, 4u);
+        EXPECT_EQ(packedMips, kind.texture.mips - 2);
         EXPECT_EQ(tiles, 1u);
 
         const auto pool = CreatePool(64);
         ASSERT_EQ(Map(texture, pool), S_OK);
         const auto expectMips = [&](auto texelOf) {
-            for (UINT i = 0; i < kind.texture.mips * kind.texture.slices; ++i) {
-                const ByteVector bytes = Read(texture, kind, i);
-                std::vector<uint32_t> texels(bytes.size() / 4);
-                std::memcpy(texels.data(), bytes.data(), bytes.size());
+            const std::vector<ByteVector> subresources = Read(texture, kind);
+            for (UINT i = 0; i < subresources.size(); ++i) {
+                Pixels texels(subresources[i].size() / sizeof(uint32_t));
+                std::memcpy(texels.data(), subresources[i].data(), subresources[i].size());
                 ASSERT_THAT(texels, Each(texelOf(i))) << "subresource " << i;
             }
         };
