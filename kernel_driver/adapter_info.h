@@ -133,7 +133,7 @@ inline constexpr AdapterBit kL3ComputeBit9Off{800, 10};
 inline constexpr AdapterBit kDataFlushAroundL3{828, 0};
 inline constexpr AdapterBit kStartRegister7004Bit6{832, 31};
 inline constexpr AdapterBit kDummyMediaState{836, 3};
-inline constexpr AdapterBit kCaps136{852, 21};
+inline constexpr AdapterBit kTiledResources{852, 21};
 inline constexpr AdapterBit kSecondNullSurface{936, 24};
 inline constexpr AdapterBit kGatherPool{960, 25};
 inline constexpr AdapterBit kStartRegister7300Also{960, 27};

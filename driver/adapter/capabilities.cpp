@@ -106,9 +106,11 @@ HRESULT Options11_1(const Question& question) {
     return has ? Constant<1, 0>(question) : Constant<0, 0>(question);
 }
 
-HRESULT Caps136(const Question& question) {
+// Volumes need the third tier.
+HRESULT TiledResourceTier(const Question& question) {
+    constexpr uint32_t kSecondTier = 2, kThirdTier = 4;
     const AdapterInfo& info = question.adapter.info;
-    question.answer[0] = !info.Has(adapter_info::kCaps136) ? 0 : HasBase(info) ? 4 : 2;
+    question.answer[0] = !info.Has(adapter_info::kTiledResources) ? 0 : HasBase(info) ? kThirdTier : kSecondTier;
     return S_OK;
 }
 
@@ -161,7 +163,7 @@ constexpr CapsRow kCaps[] = {
     {131, 8, Options11_1},
     {132, 4, Constant<0>},
     {134, 8, Constant<2, 2>},
-    {136, 4, Caps136},
+    {136, 4, TiledResourceTier},
     {137, 4, Caps137},
     {143, 4, Constant<3>},
     {143, 8, Constant<3, 0>},

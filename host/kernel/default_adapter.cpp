@@ -11,12 +11,12 @@ constexpr uint16_t kProductKin9 = 18;
 constexpr uint16_t kProductKin11 = 29;
 
 constexpr std::array kOffered = {
-    adapter_info::kInterface20,           adapter_info::kInterface23,     adapter_info::kInterface24,
-    adapter_info::kInterface25,           adapter_info::kInterface26,     adapter_info::kInterface27,
-    adapter_info::kInterface28,           adapter_info::kInterface29,     adapter_info::kInterface2A,
-    adapter_info::kInterface2B,           adapter_info::kInterface2C,     adapter_info::kPipelineLevel10,
-    adapter_info::kPipelineLevel10_1,     adapter_info::kPipelineLevel11, adapter_info::kPipelineLevel11_1,
-    adapter_info::kLibrariesBesideDriver,
+    adapter_info::kInterface20,       adapter_info::kInterface23,           adapter_info::kInterface24,
+    adapter_info::kInterface25,       adapter_info::kInterface26,           adapter_info::kInterface27,
+    adapter_info::kInterface28,       adapter_info::kInterface29,           adapter_info::kInterface2A,
+    adapter_info::kInterface2B,       adapter_info::kInterface2C,           adapter_info::kPipelineLevel10,
+    adapter_info::kPipelineLevel10_1, adapter_info::kPipelineLevel11,       adapter_info::kPipelineLevel11_1,
+    adapter_info::kTiledResources,    adapter_info::kLibrariesBesideDriver,
 };
 
 }  // namespace

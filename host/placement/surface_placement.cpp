@@ -12,6 +12,19 @@ uint32_t MipElements(uint32_t elements, uint32_t block, uint32_t mip) {
     return Blocks(std::max<uint64_t>(uint64_t{elements} * block >> mip, 1), block);
 }
 
+// Where a mip of the tail lies in its tile. Each has half the width that the ones before have left, as long as that is
+// a multiple of what a surface state can name; the last ones lie below one another.
+struct TailPlace {
+    uint32_t x, y;  // elements, rows
+};
+TailPlace PlaceInTail(const SurfaceShape& shape, uint32_t numberInTail) {
+    constexpr uint32_t kOffsetStep = 4;
+    const uint32_t width = TileShapeOf(shape).Width() / shape.elementBytes;
+    const auto left = std::max(width >> numberInTail, kOffsetStep);
+    const auto lastBeside = static_cast<uint32_t>(std::countr_zero(width / kOffsetStep));
+    return {width - left, numberInTail > lastBeside ? (numberInTail - lastBeside) * kOffsetStep : 0};
+}
+
 }  // namespace
 
 SurfaceShape AuxiliaryShape(uint32_t width, uint32_t height, uint32_t rowPitch, uint32_t sliceRows) {
@@ -32,19 +45,6 @@ uint32_t MipWidth(const SurfaceShape& shape, uint32_t mip) {
 
 uint32_t MipHeight(const SurfaceShape& shape, uint32_t mip) {
     return MipElements(shape.height, shape.blockHeight, mip);
-}
-
-// Where a mip of the tail lies in its tile. Each has half the width that the ones before have left, as long as that is
-// a multiple of what a surface state can name; the last ones lie below one another.
-struct TailPlace {
-    uint32_t x, y;  // elements, rows
-};
-static TailPlace PlaceInTail(const SurfaceShape& shape, uint32_t numberInTail) {
-    constexpr uint32_t kOffsetStep = 4;
-    const uint32_t width = TileShapeOf(shape).Width() / shape.elementBytes;
-    const auto left = std::max(width >> numberInTail, kOffsetStep);
-    const auto lastBeside = static_cast<uint32_t>(std::countr_zero(width / kOffsetStep));
-    return {width - left, numberInTail > lastBeside ? (numberInTail - lastBeside) * kOffsetStep : 0};
 }
 
 TileShape TileShapeOf(const SurfaceShape& shape) {

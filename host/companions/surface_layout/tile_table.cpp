@@ -1,7 +1,5 @@
 #include "host/companions/surface_layout/tile_table.h"
 
-#include "ddi/kernel_callbacks.h"
-
 namespace host {
 
 TileTable::TileTable(const AddressServices& services, uint64_t address, uint64_t size)
@@ -21,46 +19,43 @@ std::vector<TileTarget> TileTable::TargetsOf(std::span<const uint32_t> tiles) co
 }
 
 HRESULT TileTable::Update(std::span<const uint32_t> tiles, std::span<const TileTarget> targets, bool forgetsOthers) {
-    std::vector<TileTarget> updated = forgetsOthers ? std::vector<TileTarget>(targets_.size()) : targets_;
-    std::vector<bool> isUpdated(targets_.size(), forgetsOthers);
-    for (size_t i = 0; i < tiles.size(); ++i) {
-        if (targets[i].isSkipped) continue;
-        updated[tiles[i]] = targets[i];
-        isUpdated[tiles[i]] = true;
-    }
+    std::map<uint32_t, TileTarget> updates;
+    for (uint32_t tile = 0; forgetsOthers && tile < targets_.size(); ++tile) updates[tile] = {};
+    for (size_t i = 0; i < tiles.size(); ++i)
+        if (!targets[i].isSkipped) updates[tiles[i]] = targets[i];
+    if (updates.empty()) return S_OK;
 
-    // Neighbours that lead to neighbours take one operation.
-    std::vector<D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION> operations;
-    const TileTarget* last = nullptr;
-    for (size_t tile = 0; tile < updated.size(); ++tile) {
-        const TileTarget& target = updated[tile];
-        if (!isUpdated[tile]) {
-            last = nullptr;
-            continue;
-        }
-        const bool continues = last && last->hAllocation == target.hAllocation &&
-                               (target.hAllocation == 0 || last->tile + 1 == target.tile);
-        last = &target;
-        if (continues) {
-            operations.back().SizeInBytes += kTileBytes;
-            if (target.hAllocation) operations.back().Map.AllocationSizeInBytes += kTileBytes;
-            continue;
-        }
-        auto& operation = operations.emplace_back();
-        operation.OperationType =
-            target.hAllocation ? D3DDDI_UPDATEGPUVIRTUALADDRESS_MAP : D3DDDI_UPDATEGPUVIRTUALADDRESS_UNMAP;
-        operation.BaseAddress = address_ + tile * uint64_t{kTileBytes};
-        operation.SizeInBytes = kTileBytes;
-        if (target.hAllocation)
-            operation.Map = {target.hAllocation, target.tile * uint64_t{kTileBytes}, kTileBytes, 0, 0};
-    }
-    if (operations.empty()) return S_OK;
+    const std::vector<Operation> operations = OperationsFor(updates);
     AddressRequest request{.action = AddressAction::Update,
                            .operationCount = static_cast<uint32_t>(operations.size()),
                            .operations = operations.data()};
     const HRESULT hr = services_.request(services_.device, &request);
-    if (Succeeded(hr)) targets_ = std::move(updated);
-    return hr;
+    if (Failed(hr)) return hr;
+    for (const auto& [tile, target] : updates) targets_[tile] = target;
+    return S_OK;
+}
+
+// Neighbours that lead to neighbours take one operation.
+std::vector<TileTable::Operation> TileTable::OperationsFor(const std::map<uint32_t, TileTarget>& updates) const {
+    std::vector<Operation> operations;
+    for (const auto& [tile, target] : updates) {
+        const uint64_t address = address_ + tile * uint64_t{kTileBytes}, offset = target.tile * uint64_t{kTileBytes};
+        const auto type =
+            target.hAllocation ? D3DDDI_UPDATEGPUVIRTUALADDRESS_MAP : D3DDDI_UPDATEGPUVIRTUALADDRESS_UNMAP;
+        Operation* const last = operations.empty() ? nullptr : &operations.back();
+        const bool isNext = last && last->OperationType == type && last->BaseAddress + last->SizeInBytes == address;
+        const bool continues =
+            isNext &&
+            (!target.hAllocation || (last->Map.hAllocation == target.hAllocation &&
+                                     last->Map.AllocationOffsetInBytes + last->Map.AllocationSizeInBytes == offset));
+        if (!continues) {
+            operations.push_back({.OperationType = type, .BaseAddress = address});
+            if (target.hAllocation) operations.back().Map = {target.hAllocation, offset, 0, 0, 0};
+        }
+        operations.back().SizeInBytes += kTileBytes;
+        if (target.hAllocation) operations.back().Map.AllocationSizeInBytes += kTileBytes;
+    }
+    return operations;
 }
 
 }  // namespace host

@@ -2,7 +2,9 @@
 #pragma once
 
 #include "companions/surface_layout.h"
+#include "ddi/kernel_callbacks.h"
 
+#include <map>
 #include <span>
 #include <vector>
 
@@ -29,6 +31,9 @@ public:
     HRESULT Update(std::span<const uint32_t> tiles, std::span<const TileTarget> targets, bool forgetsOthers);
 
 private:
+    using Operation = D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION;
+    std::vector<Operation> OperationsFor(const std::map<uint32_t, TileTarget>& updates) const;
+
     const AddressServices services_;
     const uint64_t address_;
     std::vector<TileTarget> targets_;  // by tile, counted from the first address

@@ -167,6 +167,27 @@ TEST_P(TiledResources, TestDepth) {
     EXPECT_EQ(drawing.Picture(), expected);
 }
 
+// A shared pool never changes its size, and stays as long as tiles lead there.
+TEST_P(TiledResources, ShareTheirPoolBetweenDevices) {
+    host::Device other(adapter);
+    const auto pool = device.Create(Buffer{.size = 2 * kTile, .misc = kPool | D3D10_DDI_RESOURCE_MISC_SHARED});
+    const auto opened = other.Open(device, pool);
+    const Texture plain{.width = 16, .height = 16, .bind = kTarget | kSampled};
+    Texture tiled = plain;
+    tiled.misc = kTiled;
+    const auto ours = device.Create(tiled), theirs = other.Create(tiled);
+    other.ResizeTilePool(opened, 0);
+    const UINT second = 1;
+    ASSERT_EQ(Map(ours, pool, 0, second), S_OK);
+    ASSERT_EQ(other.UpdateTileMappings(theirs, 1, nullptr, nullptr, opened, 1, nullptr, &second, nullptr, 0), S_OK);
+
+    device.Destroy(pool);
+    other.Destroy(opened);
+    device.ClearRenderTargetView(device.Create(host::RenderTargetView{ours}), kRed.data());
+    device.Finish();
+    EXPECT_THAT(ReadPicture(other, theirs, plain), Each(kRedTexel));
+}
+
 // What a barrier writes, and for whom.
 TEST_P(TiledResources, WaitForOneAnother) {
     const auto create = [&] {
