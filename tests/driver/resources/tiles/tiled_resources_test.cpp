@@ -210,6 +210,7 @@ TEST_P(TiledResources, WaitForOneAnother) {
                 for (size_t at = 0; (at = batch.text.find("PIPE_CONTROL", at)) != std::string::npos; ++at) ++found;
             return found;
         };
+        count(0);  // the first batches have more to set up
         const size_t one = count(1);
         return count(2) - one;
     };
