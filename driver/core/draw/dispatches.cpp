@@ -7,6 +7,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/draw/dispatch_fusion.h"
 #include "driver/core/draw/multi_draws.h"
+#include "driver/core/draw/validation.h"
 #include "driver/core/hardware/commands/compute.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
@@ -265,8 +266,9 @@ void RecordDispatch(Device& device, const Arguments&... arguments) {
     for (uint32_t round = 0; round < kMostRounds; ++round) {
         RecordState(device);
         if (device.recorder->IsRecording() && RecordWork(device, arguments...)) {
-            if (!device.recorder->BeginGroup()) device.recorder->Replay(device);
-            return;
+            if (device.recorder->BeginGroup()) return;
+            device.recorder->Replay(device);
+            return FinishDraw(device);
         }
         device.recorder->Replay(device);
     }

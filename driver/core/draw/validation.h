@@ -16,7 +16,8 @@ inline constexpr uint32_t kPrimitiveBytes = 512;
 // The primitive as it has to be for what is bound now.
 Primitive AsBound(const Device& device, Primitive primitive);
 
-// For after every primitive: ends a batch that is as good as full, and gives a GPU that runs dry its next work.
+// For after every primitive, and after recorded dispatches that had to run: ends a batch that is as good as full, and
+// gives a GPU that runs dry its next work.
 void FinishDraw(Device& device);
 
 }  // namespace CORE

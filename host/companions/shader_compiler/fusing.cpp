@@ -19,11 +19,14 @@ bool IsFixed(const TokenOperand& operand) {
 
 // --- where an image is reached
 
-// The components of temporary registers that hold nothing but one component of the thread's id, from where they are
-// first written on. Copies of copies don't count.
-class ThreadCopies {
+// What addresses are made of.
+enum class Part : uint8_t { ThreadX, ThreadY, Zero };
+
+// The components of temporary registers that hold nothing but one such part, from where they are first written on.
+// Copies of copies don't count.
+class Copies {
 public:
-    ThreadCopies(const TokenShader& shader, uint32_t component) : component_(component) {
+    Copies(const TokenShader& shader, Part part) : part_(part) {
         uint32_t depth = 0;
         for (const Statement& statement : shader.statements) {
             if (statement.row->IsDeclaration()) continue;
@@ -37,7 +40,8 @@ public:
     bool Has(const TokenOperand& operand, uint32_t at) const {
         const uint32_t component = operand.Component(at);
         if (operand.modifiers || !IsFixed(operand)) return false;
-        if (operand.type == OperandType::ThreadId) return component == component_;
+        if (operand.type == OperandType::ThreadId) return component == static_cast<uint32_t>(part_);
+        if (operand.type == OperandType::Immediate32) return part_ == Part::Zero && operand.value[component] == 0;
         const Place place = {operand.index[0].base, component};
         return operand.type == OperandType::Temp && copies_.contains(place) && !others_.contains(place);
     }
@@ -51,13 +55,13 @@ private:
             if (!(result.mask >> i & 1)) continue;
             const Place place = {result.index[0].base, i};
             const bool isCopy = statement.Is(Opcode::Mov) && !kSaturate.In(statement.token) &&
-                                statement.operands[1].type == OperandType::ThreadId && Has(statement.operands[1], i);
+                                statement.operands[1].type != OperandType::Temp && Has(statement.operands[1], i);
             const bool mayBeLate = depth != 0 && !copies_.contains(place);
             (isCopy && !mayBeLate ? copies_ : others_).insert(place);
         }
     }
 
-    const uint32_t component_;
+    const Part part_;
     std::set<Place> copies_, others_;
 };
 
@@ -96,28 +100,44 @@ bool IsFlow(Opcode opcode) {
 }
 
 // Whether a statement leaves the images alone, or keeps to the threads of one row or column of them.
-bool KeepsTo(const Statement& statement, const Declarations& declarations, const ThreadCopies& thread, uint32_t axis) {
-    const auto& operands = statement.operands;
-    const auto reaches = [&](const TokenOperand& image, const TokenOperand& address) {
-        return IsImage(image, declarations) && thread.Has(address, axis);
-    };
-    if (statement.Is(Opcode::Ld))
-        return statement.texelOffset == std::array<int8_t, 3>{} && reaches(operands[2], operands[1]);
-    if (statement.Is(Opcode::StoreUavTyped)) return reaches(operands[0], operands[1]) && IsAllowed(operands[2]);
-    return (IsArithmetic(statement.Opcode()) || IsFlow(statement.Opcode())) && std::ranges::all_of(operands, IsAllowed);
-}
+class Keeper {
+public:
+    Keeper(const TokenShader& shader, const Declarations& declarations, Part part)
+        : declarations_(declarations),
+          along_(static_cast<uint32_t>(part)),
+          thread_(shader, part),
+          zero_(shader, Part::Zero) {}
+
+    bool Allows(const Statement& statement) const {
+        constexpr uint32_t kLevel = 3;
+        const auto& operands = statement.operands;
+        if (statement.Is(Opcode::Ld))
+            return Reaches(operands[2], operands[1]) && zero_.Has(operands[1], kLevel) &&
+                   statement.texelOffset == std::array<int8_t, 3>{};
+        if (statement.Is(Opcode::StoreUavTyped)) return Reaches(operands[0], operands[1]) && IsAllowed(operands[2]);
+        return statement.row->IsDeclaration() || ((IsArithmetic(statement.Opcode()) || IsFlow(statement.Opcode())) &&
+                                                  std::ranges::all_of(operands, IsAllowed));
+    }
+
+private:
+    bool Reaches(const TokenOperand& image, const TokenOperand& address) const {
+        return IsImage(image, declarations_) && thread_.Has(address, along_);
+    }
+
+    const Declarations& declarations_;
+    const uint32_t along_;
+    const Copies thread_, zero_;
+};
 
 }  // namespace
 
 Fusing FindFusing(const TokenShader& shader, const Declarations& declarations) {
-    constexpr std::pair<uint32_t, Fusing> kAxes[] = {{1, Fusing::Rows}, {0, Fusing::Columns}};
+    constexpr std::pair<Part, Fusing> kParts[] = {{Part::ThreadY, Fusing::Rows}, {Part::ThreadX, Fusing::Columns}};
     if (declarations.threadGroup != kThreadGroup) return Fusing::No;
-    for (const auto& [axis, fusing] : kAxes) {
-        const ThreadCopies thread(shader, axis);
-        const auto keepsTo = [&](const Statement& statement) {
-            return statement.row->IsDeclaration() || KeepsTo(statement, declarations, thread, axis);
-        };
-        if (std::ranges::all_of(shader.statements, keepsTo)) return fusing;
+    for (const auto& [part, fusing] : kParts) {
+        const Keeper keeper(shader, declarations, part);
+        if (std::ranges::all_of(shader.statements, [&](const Statement& one) { return keeper.Allows(one); }))
+            return fusing;
     }
     return Fusing::No;
 }

@@ -169,6 +169,45 @@ static void* DDI_CALL AllocateBlob(uint32_t size) {
     return blob.data() + 1;
 }
 
+// Whoever runs several dispatches as one relies on it that their threads have nothing to do with other rows, or
+// columns.
+TEST_F(CompilerTest, FindsWhatDispatchesKeepTo) {
+    using enum CompiledComputeProgram::Fusing;
+    const struct {
+        const char* body;
+        CompiledComputeProgram::Fusing fusing;
+        const char* group = "16, 16, 1";
+    } kCases[] = {
+        {"ld r0, r1, t0\n store_uav_typed u0, vThreadID.xyyy, r0", Rows},
+        {"iadd r1.x, r1.x, l(1)\n ld r0, r1, t1\n store_uav_typed u1, r1.xyyy, r0", Rows},
+        {"iadd r1.y, r1.y, l(1)\n ld r0, r1, t0\n store_uav_typed u0, r1.xyyy, r0", Columns},
+        {"iadd r1.xy, r1.xyxx, l(1, 1, 0, 0)\n ld r0, r1, t0\n store_uav_typed u0, vThreadID.xyyy, r0", No},
+        {"ld_aoffimmi(1,1,0) r0, r1, t0\n store_uav_typed u0, r1.xyyy, r0", No},
+        {"if_nz cb0[0].x\n mov r2.xy, r1.xyxx\n endif\n ld r0, r2, t0\n store_uav_typed u0, r2.xyyy, r0", No},
+        {"if_nz cb0[0].x\n mov r2.xy, vThreadID.xyxx\n endif\n store_uav_typed u0, r2.xyyy, r1", No},
+        {"mov r1.w, cb0[0].x\n ld r0, r1, t0\n store_uav_typed u0, r1.xyyy, r0", No},
+        {"ld r0, r1, t2\n store_uav_typed u0, r1.xyyy, r0", No},
+        {"ld_uav_typed r0, r1.xyyy, u0\n store_uav_typed u0, r1.xyyy, r0", No},
+        {"mov r0, vThreadGroupID.xyzz\n store_uav_typed u0, r1.xyyy, r0", No},
+        {"ld r0, r1, t0\n sync_g_t\n store_uav_typed u0, r1.xyyy, r0", No},
+        {"ld r0, r1, t0\n store_uav_typed u0, r1.xyyy, r0", No, "16, 8, 1"},
+    };
+    for (const auto& [body, fusing, group] : kCases) {
+        SCOPED_TRACE(body);
+        std::string text = "cs_5_0\n dcl_constantbuffer cb0[1], immediateIndexed\n";
+        for (const char* slot : {"0", "1", "2"}) {
+            text += std::string("dcl_resource_texture2d (float,float,float,float) t") + slot + "\n";
+            text += std::string("dcl_uav_typed_texture2d (float,float,float,float) u") + slot + "\n";
+        }
+        text += std::string("dcl_input vThreadID.xy\n dcl_input vThreadGroupID.xyz\n dcl_thread_group ") + group +
+                "\n mov r1.xy, vThreadID.xyxx\n mov r1.zw, l(0, 0, 0, 0)\n";
+        const auto* program =
+            Compile<CompiledComputeProgram>(functions.compileCompute, (text + body + "\n ret").c_str());
+        EXPECT_EQ(program->fusing, fusing);
+        EXPECT_EQ(bool{program->kernels[1]}, fusing != No);
+    }
+}
+
 TEST_F(CompilerTest, ProgramsComeBackFromTheCache) {
     const auto* program = Compile<CompiledVertexProgram>(functions.compileVertex, R"(
         vs_4_0
