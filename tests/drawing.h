@@ -55,6 +55,19 @@ inline constexpr std::string_view kExtraIsColor = R"(
     ret
 )";
 
+// The texel of a texture that lies where the pixel does.
+inline constexpr std::string_view kTexelsOfTexture = R"(
+    ps_5_0
+    dcl_resource_texture2darray (float,float,float,float) t0
+    dcl_input_ps_siv linear noperspective v0.xy, position
+    dcl_output o0.xyzw
+    dcl_temps 1
+    ftou r0.xy, v0.xyxx
+    mov r0.zw, l(0)
+    ld o0, r0, t0
+    ret
+)";
+
 template <class Element>
 D3D10DDI_HRESOURCE CreateBuffer(host::Device& device, const std::vector<Element>& contents, UINT bind) {
     return device.Create(host::Buffer{.size = static_cast<UINT>(contents.size() * sizeof(Element)), .bind = bind},

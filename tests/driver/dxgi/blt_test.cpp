@@ -1,8 +1,9 @@
 // Copies that DXGI asks for on the way to the screen.
 #include "tests/colors.h"
 #include "tests/device_test.h"
-#include "tests/resource_flags.h"
+#include "tests/resource_contents.h"
 
+#include <numeric>
 #include <vector>
 
 namespace {
@@ -47,6 +48,30 @@ TEST_P(Blits, TurnStretchConvertAndCut) {
     EXPECT_EQ(device.dxgi.Blt1(part), E_INVALIDARG);
     EXPECT_EQ(device.dxgi.Blt({.hDstResource = large}), E_INVALIDARG);
     device.TakeErrors();
+}
+
+// The second one has half the size, and a number behind all subresources.
+TEST_P(Blits, MoveEachPlane) {
+    constexpr UINT kWidth = 16, kHeight = 8;
+    const Rows rows{kWidth, kHeight + kHeight / 2};
+    ByteVector planes(rows.Size());
+    std::iota(planes.begin(), planes.end(), uint8_t{1});
+    const host::Texture kind{
+        .width = kWidth, .height = kHeight, .format = DXGI_FORMAT_NV12, .bind = kTarget | kSampled};
+    const auto source = device.Create(kind), target = device.Create(kind);
+    device.Update(source, planes.data(), kWidth);
+    for (const UINT plane : {0, 1})
+        EXPECT_EQ(device.dxgi.Blt({.hDstResource = target,
+                                   .DstSubresource = plane,
+                                   .DstRight = kWidth >> plane,
+                                   .DstBottom = kHeight >> plane,
+                                   .hSrcResource = source,
+                                   .SrcSubresource = plane}),
+                  S_OK);
+    EXPECT_EQ(ReadMapped(device, target, rows), planes);
+    EXPECT_EQ(device.dxgi.Blt(
+                  {.hDstResource = target, .DstSubresource = 2, .DstRight = 1, .DstBottom = 1, .hSrcResource = source}),
+              E_INVALIDARG);
 }
 
 TEST_P(Blits, ResolveSamplesOnTheWay) {

@@ -67,17 +67,7 @@ TEST_P(Residency, LostPicturesCanBeWrittenAgain) {
     host::Device on(compressing);
     Drawing drawing(on, kSize, kSize);
     drawing.SetRectangle(-1, 1, 1, -1);
-    drawing.SetShaders(kPassPosition, R"(
-        ps_5_0
-        dcl_resource_texture2d (float,float,float,float) t0
-        dcl_input_ps_siv linear noperspective v0.xy, position
-        dcl_output o0.xyzw
-        dcl_temps 1
-        ftou r0.xy, v0.xyxx
-        mov r0.zw, l(0)
-        ld o0, r0, t0
-        ret
-    )");
+    drawing.SetShaders(kPassPosition, kTexelsOfTexture);
     const host::Texture kind{.width = kSize, .height = kSize, .bind = kTarget | kSampled};
     const auto lost = on.Create(kind), green = on.Create(kind);
     on.ClearRenderTargetView(on.Create(host::RenderTargetView{lost}), kRed.data());

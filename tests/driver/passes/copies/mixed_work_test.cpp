@@ -67,18 +67,6 @@ const std::vector<std::vector<TextureCase>> kGroups = {
     // clang-format on
 };
 
-constexpr std::string_view kTexelsOfTexture = R"(
-    ps_5_0
-    dcl_resource_texture2darray (float,float,float,float) t0
-    dcl_input_ps_siv linear noperspective v0.xy, position
-    dcl_output o0.xyzw
-    dcl_temps 1
-    ftou r0.xy, v0.xyxx
-    mov r0.zw, l(0)
-    ld o0, r0, t0
-    ret
-)";
-
 bool IsSingle(const TextureModel& model) {
     return model.Texture().samples == 1;
 }
