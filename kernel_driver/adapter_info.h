@@ -188,6 +188,9 @@ inline constexpr AdapterBit kResendsBlendForSampleCounts{kMoreFreeFlags, 0};  //
 inline constexpr AdapterBit kStoresStatisticsLate{kMoreFreeFlags, 1};         // unless they are read back
 inline constexpr AdapterBit kDispatchesEmptyGroups{kMoreFreeFlags, 2};        // unless a predicate keeps them off
 inline constexpr AdapterBit kPacesPresents{kMoreFreeFlags, 3};                // where the application's profile wants it
+inline constexpr AdapterBit kSamplesNoClearedBlocks{kMoreFreeFlags, 4};       // of any colour
+inline constexpr AdapterBit kClearsBlocksToZeroOrOne{kMoreFreeFlags, 5};      // in every channel
+inline constexpr AdapterBit kClearsSamplesToZeroOrOne{kMoreFreeFlags, 6};     // the same, of multisampled targets
 
 inline constexpr AdapterField<uint32_t> kSliceLayout{4496};
 inline constexpr AdapterField<uint32_t> kUnitsPerSlice{4500};

@@ -18,8 +18,21 @@ uint32_t FloatToHalf(float value) {
     return denormalShift > 10 ? sign : sign | (mantissa | 0x800000) >> denormalShift >> 13;
 }
 
+float HalfToFloat(uint32_t code) {
+    constexpr uint32_t kNotFinite = 0x1F;
+    const uint32_t exponent = code >> 10 & 0x1F, mantissa = code & 0x3FF;
+    if (exponent == kNotFinite) return std::bit_cast<float>((code & 0x8000) << 16 | 0x7F800000 | mantissa << 13);
+    const float size = exponent ? std::ldexp(static_cast<float>(mantissa | 0x400), static_cast<int>(exponent) - 25)
+                                : std::ldexp(static_cast<float>(mantissa), -24);
+    return code & 0x8000 ? -size : size;
+}
+
 float LinearToSrgb(float value) {
     if (!(value > 0)) return 0;
     if (value < 0.0031308f) return value * 12.92f;
     return value < 1 ? 1.055f * std::pow(value, 1 / 2.4f) - 0.055f : 1;
+}
+
+float SrgbToLinear(float value) {
+    return value <= 0.04045f ? value / 12.92f : std::pow((value + 0.055f) / 1.055f, 2.4f);
 }

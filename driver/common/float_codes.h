@@ -5,6 +5,8 @@
 
 // Cuts off what does not fit, as render targets do: the largest finite number stands for all above it.
 uint32_t FloatToHalf(float value);
+float HalfToFloat(uint32_t code);
 
-// From linear light to the sRGB curve; both 0 to 1.
+// From linear light to the sRGB curve and back; both 0 to 1.
 float LinearToSrgb(float value);
+float SrgbToLinear(float value);

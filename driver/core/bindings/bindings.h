@@ -9,6 +9,8 @@
 
 namespace CORE {
 
+struct GpuAllocation;
+
 inline constexpr uint32_t kConstantBufferSlots = 15;  // 14 of the application's
 inline constexpr uint32_t kResourceSlots = 128;
 inline constexpr uint32_t kSamplerSlots = 16;
@@ -52,6 +54,7 @@ struct BoundOutputs {
     uint32_t samples = 1;
     Pattern pattern;
     bool hasDepthStencil = false;
+    std::array<const GpuAllocation*, kTargetSlots + 1> memory{};  // of the targets and of depth, only to compare
     uint64_t uavs = 0;  // one bit for each slot, which all graphics stages share
 };
 

@@ -43,12 +43,6 @@ UavRange RangeOf(std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views, uint32_t 
     return {views, firstView, std::min(begin, firstView), std::max(end, lastView)};
 }
 
-// --- getting the resources ready -------------------------------------------------------------------------------------
-
-void PrepareToWrite(Device& device, const View* view) {
-    if (view) PrepareToWrite(device, *view, StateGroup::Outputs);
-}
-
 // --- surfaces --------------------------------------------------------------------------------------------------------
 
 void SetPixelEntry(Device& device, uint32_t index, const SurfaceState* surface) {
@@ -70,6 +64,7 @@ void BindTargets(Device& device, const Targets& targets) {
         } else {
             SetPixelEntry(device, kFirstTargetIndex + slot, nullptr);
         }
+        device.bindings.outputs.memory[slot] = view ? view->memory : nullptr;
     }
     device.facts.boundTargets.Set(device.marks.stateDirty, bound);
     device.facts.targetFormats.Set(device.marks.stateDirty, formats);
@@ -85,6 +80,7 @@ void BindDepthStencil(Device& device, DepthStencilView* view) {
         isHierarchical ? ClearParams{view->cachedResource->depth->clearDepth, true} : ClearParams{};
     device.commands.stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical, cleared);
     device.bindings.outputs.hasDepthStencil = view != nullptr;
+    device.bindings.outputs.memory.back() = view ? view->memory : nullptr;
 }
 
 // --- unordered access ------------------------------------------------------------------------------------------------
@@ -159,11 +155,16 @@ void SetModes(Device& device, const Targets& targets) {
 
 void SetOutputs(Device& device, const Targets& targets, DepthStencilView* depth, const UavRange& uavs) {
     for (const RenderTargetView* target : targets) {
-        if (target) SettleForView(device, *ResourceFrom(target->hResource), *target);
-        PrepareToWrite(device, target);
+        if (!target) continue;
+        Resource& resource = *ResourceFrom(target->hResource);
+        SettleForSurface(device, resource, target->surfaceState);
+        PrepareToWrite(device, *target, StateGroup::Outputs);
+        resource.aux.writtenSinceResolve |= resource.aux.compressed;
     }
-    PrepareToWrite(device, depth);
-    if (depth) UpdateHierarchicalDepth(device, *ResourceFrom(depth->hResource));
+    if (depth) {
+        PrepareToWrite(device, *depth, StateGroup::Outputs);
+        UpdateHierarchicalDepth(device, *ResourceFrom(depth->hResource));
+    }
     for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot)
         if (const View* const view = uavs.At(slot)) PrepareUav(device, *view, StateGroup::Outputs);
     if (!CanBind(device, StateGroup::Outputs, kNeed)) return;

@@ -15,7 +15,7 @@ void PrepareToRead(Device& device, Views views, StateGroup group) {
         auto* const view = LivingView<ShaderResourceView>(handle);
         if (!view) continue;
         Resource& resource = *ResourceFrom(view->hResource);
-        SettleForView(device, resource, *view);
+        SettleForSampling(device, resource, *view);
         resource.boundMask |= AllOf(group);
     }
 }

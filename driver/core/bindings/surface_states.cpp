@@ -1,6 +1,7 @@
 #include "driver/core/bindings/surface_states.h"
 
 #include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/passes/clears/clear_value.h"
 
 namespace CORE {
 namespace {
@@ -21,9 +22,12 @@ void RelocateAuxiliary(Device& device, Resource& resource, SurfaceState& state, 
         mode == AuxiliaryMode::HierarchicalDepth ? resource.depth->hierarchical : resource.AuxAllocation();
     ReferenceAllocation(device, memory, write);
     state.SetAuxiliaryAddress(AddressOf(memory, isInside ? memory.layout->auxiliaryOffset : 0));
-    state.SetClearColor(mode == AuxiliaryMode::HierarchicalDepth
-                            ? std::array<uint32_t, 4>{FloatBits(resource.depth->clearDepth)}
-                            : resource.auxRecord->clearValue);
+    if (mode == AuxiliaryMode::HierarchicalDepth)
+        state.SetClearColor({FloatBits(resource.depth->clearDepth)});
+    else if (const BlockColor& clear = resource.auxRecord->clear; state.Format() == clear.format)
+        state.SetClearColor(clear.value);
+    else if (resource.aux.resolvePending)
+        state.SetClearColor(ValueOf(state.Format(), clear.texel).value_or(ClearValue{}));
 }
 
 const SurfaceState& RelocateView(Device& device, View& view, bool write) {

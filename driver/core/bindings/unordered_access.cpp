@@ -13,7 +13,6 @@ void PrepareToWrite(Device& device, const View& view, StateGroup group) {
     PrepareResourceForUse(device, resource);
     resource.boundMask |= AllOf(group);
     resource.onlyTexel.reset();
-    resource.aux.writtenSinceResolve |= resource.aux.compressed;
 }
 
 void PrepareUav(Device& device, const View& view, StateGroup group) {
@@ -25,6 +24,7 @@ SurfaceState UavSurface(Device& device, UnorderedAccessView& view) {
     SurfaceState state = RelocateView(device, view);
     state.Set<surface::kAuxiliaryMode>(AuxiliaryMode::None);
     FlushWrites(device, *view.memory);
+    view.memory->isInWriteCaches = true;  // again, as soon as it is used
     return state;
 }
 

@@ -3,6 +3,8 @@
 #include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/memory/gpu_access.h"
 
+#include <algorithm>
+
 namespace CORE {
 namespace {
 
@@ -73,7 +75,10 @@ void ForceBarrier(Device& device, Barrier barrier) {
 }
 
 void FlushWrites(Device& device, GpuAllocation& memory) {
-    if (!std::exchange(memory.isInWriteCaches, false) || memory.lastWriteFence != device.commands.batchFence) return;
+    if (!memory.isInWriteCaches) return;
+    // Draws go on writing where a part of it is a target while others are read.
+    memory.isInWriteCaches = std::ranges::count(device.bindings.outputs.memory, &memory) != 0;
+    if (memory.lastWriteFence != device.commands.batchFence) return;
     EmitBarrier(device, Barrier::FullCacheFlush);
     EmitBarrier(device, Barrier::ReadCacheInvalidate);
 }

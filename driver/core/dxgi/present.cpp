@@ -5,6 +5,7 @@
 #include "driver/core/dxgi/present_pacing.h"
 #include "driver/core/dxgi/present_steps.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/passes/settling.h"
 #include "driver/core/queries/predication.h"
 #include "kernel_driver/escapes.h"
 
@@ -24,7 +25,7 @@ struct PresentRequest {
 
 HRESULT PrepareForDisplay(Device& device, std::span<const PresentSurface> surfaces, Resource* destination) {
     const ScopedPredicationOff predicationOff(device);
-    if (destination) PrepareResourceForUse(device, *destination);  // else it would undo the present later
+    if (destination) SettleMemory(device, *destination);  // else it would undo the present later
     for (const PresentSurface& surface : surfaces)
         if (const HRESULT hr = PrepareToShow(device, surface); Failed(hr)) return hr;
     return S_OK;

@@ -1,5 +1,6 @@
 #include "driver/core/passes/settling.h"
 
+#include "driver/core/passes/clears/clear_value.h"
 #include "driver/core/passes/clears/hierarchical_depth.h"
 #include "driver/core/passes/resolves/auxiliary.h"
 #include "driver/core/resources/pending_work.h"
@@ -9,6 +10,30 @@ namespace {
 
 bool IsBehind(const Resource& resource) {
     return resource.auxRecord && (resource.aux.resolvePending || resource.aux.writtenSinceResolve);
+}
+
+// What a surface in this format shows of cleared blocks, if it can show them as they are.
+std::optional<ClearValue> SeenClearValue(const Resource& resource, const SurfaceState& state) {
+    const BlockColor& clear = resource.auxRecord->clear;
+    if (state.Get<surface::kAuxiliaryMode>() == 0) return {};
+    return state.Format() == clear.format ? clear.value : ValueOf(state.Format(), clear.texel);
+}
+
+// Samplers read cleared blocks where others may be compressed, and then only some colours.
+bool CanSampleClears(const Device& device, const Resource& resource, const SurfaceState& state) {
+    const std::optional<ClearValue> value = SeenClearValue(resource, state);
+    if (!value || resource.desc.sampleCount > 1) return value.has_value();
+    return resource.aux.compressed && IsZeroOrOne(*value) &&
+           !device.adapter.info.Has(adapter_info::kSamplesNoClearedBlocks);
+}
+
+HRESULT SettleDepthForSampling(Device& device, Resource& resource, const View& view) {
+    if (view.memory == &resource.depth->stencil) return S_OK;
+    const bool knowsBlocks = view.surfaceState.Get<surface::kAuxiliaryMode>() != 0 &&
+                             view.surfaceState.Format() == resource.surfaceState.Format();
+    if (!knowsBlocks) return ResolveHierarchicalDepth(device, resource);
+    UpdateHierarchicalDepth(device, resource);
+    return S_OK;
 }
 
 }  // namespace
@@ -36,15 +61,16 @@ void NoteWritten(Device& device, Resource& resource) {
         if (resource.boundCbSlots[stage] != 0) device.marks.cbRangesDirty |= MaskOf(Stage(stage));
 }
 
-HRESULT SettleForView(Device& device, Resource& resource, const View& view) {
+HRESULT SettleForSurface(Device& device, Resource& resource, const SurfaceState& state) {
     if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
-    const bool knowsBlocks = view.surfaceState.Get<surface::kAuxiliaryMode>() != 0 &&
-                             view.surfaceState.Format() == resource.surfaceState.Format();
-    if (!resource.depth) return knowsBlocks || !resource.aux.resolvePending ? S_OK : ResolveAuxiliary(device, resource);
-    if (view.memory == &resource.depth->stencil) return S_OK;
-    if (!knowsBlocks) return ResolveHierarchicalDepth(device, resource);
-    UpdateHierarchicalDepth(device, resource);
-    return S_OK;
+    return !resource.aux.resolvePending || SeenClearValue(resource, state) ? S_OK : ResolveClears(device, resource);
+}
+
+HRESULT SettleForSampling(Device& device, Resource& resource, const View& view) {
+    if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
+    if (resource.depth) return SettleDepthForSampling(device, resource, view);
+    const bool isReady = !resource.aux.resolvePending || CanSampleClears(device, resource, view.surfaceState);
+    return isReady ? S_OK : ResolveClears(device, resource);
 }
 
 }  // namespace CORE

@@ -14,10 +14,15 @@ HRESULT SettleMemory(Device& device, Resource& resource);
 // the writes back.
 HRESULT ForgetContents(Device& device, Resource& resource);
 
-// After a pass has written to the resource's memory: the pipeline may have read the old contents already.
+// After a pass has written to the resource's memory: where it is bound, the pipeline may have read the old contents
+// already, or have it settled.
 void NoteWritten(Device& device, Resource& resource);
 
-// For use through a view. It may know of the surface beside the resource, and then of what cleared blocks stand for.
-HRESULT SettleForView(Device& device, Resource& resource, const View& view);
+// For targets and internal passes whose surface has the auxiliary surface with it. What cleared blocks stand for may
+// not exist in its format.
+HRESULT SettleForSurface(Device& device, Resource& resource, const SurfaceState& state);
+
+// For samplers, which see through auxiliary surfaces as far as they can.
+HRESULT SettleForSampling(Device& device, Resource& resource, const View& view);
 
 }  // namespace CORE

@@ -102,8 +102,7 @@ private:
 
 // What a depth-stencil resource has beside its depth surface.
 struct DepthAux {
-    explicit DepthAux(const ResourceDesc& desc)
-        : depthCleared(desc.SubresourceCount()), stencilCleared(desc.SubresourceCount()) {}
+    explicit DepthAux(const ResourceDesc& desc) : depthCleared(desc.SubresourceCount()) {}
 
     GpuAllocation stencil;       // empty when the format has none
     GpuAllocation hierarchical;  // empty when depth is neither tested nor cleared by blocks
@@ -111,28 +110,34 @@ struct DepthAux {
 
     float clearDepth = 0;           // what cleared blocks of the hierarchical surface stand for
     SubresourceMarks depthCleared;  // only there: the depth surface itself still has its old contents
-    SubresourceMarks stencilCleared;
-    bool resolvePending = false;
-    bool cpuWritten = false;  // the hierarchical surface does not know of it yet
+    bool cpuWritten = false;        // the hierarchical surface does not know of it yet
 
     bool IsHierarchical() const { return bool(hierarchical); }
 };
 
+// What all cleared blocks of a surface stand for.
+struct BlockColor {
+    SurfaceFormat format{};           // in which they were cleared
+    std::array<uint32_t, 4> texel{};  // as it would lie in memory
+    std::array<uint32_t, 4> value{};  // the clear value that gives the texel in that format
+
+    friend bool operator==(const BlockColor&, const BlockColor&) = default;
+};
+
 // An auxiliary surface says which blocks of a colour surface are compressed, or cleared without having been written.
+// That of a multisampled one says which samples are equal, too.
 struct AuxRecord {
+    explicit AuxRecord(const ResourceDesc& desc) : clear{.format = SurfaceFormatOf(desc.format, false)} {}
+
     GpuAllocation own;  // empty when the auxiliary surface lies behind the main one, in the same memory
     bool fastClears = false;
-    bool multisampled = false;  // it says which samples of a texel are equal
-    bool hasClearValue = false;
-    std::array<uint32_t, 4> clearValue{};
+    BlockColor clear;
 };
 
 struct AuxState {
-    bool enabled = false;     // the render pipeline compresses
-    bool resolved = false;    // the main surface holds all contents
-    bool compressed = false;  // whoever else reads the surface has to know of its compression
-    bool resolvePending = false;
-    bool writtenSinceResolve = false;
+    bool compressed = false;           // by the render pipeline: whoever else reads the surface has to know
+    bool resolvePending = false;       // blocks are cleared in the auxiliary surface alone
+    bool writtenSinceResolve = false;  // blocks may be compressed
 };
 
 struct ResourceExtension;

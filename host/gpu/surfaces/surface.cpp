@@ -16,7 +16,7 @@ uint64_t BufferElements(const SurfaceState& state) {
 
 // Hierarchical depth is an auxiliary surface too.
 void ReadControl(const GpuContext& gpu, const SurfaceState& state, Surface& surface) {
-    constexpr uint32_t kColorCompression = 5, kPitchUnit = 128;
+    constexpr uint32_t kHierarchicalDepth = 3, kColorCompression = 5, kPitchUnit = 128;
     const uint32_t mode = Bits(state[6], 2, 0);
     if (mode == 0) return;
     surface.auxiliary = {
@@ -24,6 +24,7 @@ void ReadControl(const GpuContext& gpu, const SurfaceState& state, Surface& surf
         .rowPitch = (Bits(state[6], gpu.family == Family::Kin9 ? 11 : 12, 3) + 1) * kPitchUnit,
         .sliceRows = Bits(state[6], 30, 16) * 4,
         .compresses = mode == kColorCompression,
+        .isDepth = mode == kHierarchicalDepth,
     };
     gpu.At(surface.auxiliary.address, 1);
     const bool isColorInMemory = gpu.family == Family::Kin11 && Bits(state[10], 10, 10);

@@ -36,6 +36,7 @@ struct Surface {
         uint32_t rowPitch = 0;
         uint32_t sliceRows = 0;
         bool compresses = false;  // what is written
+        bool isDepth = false;
     };
     Auxiliary auxiliary;
     Color clearColor{};  // what cleared blocks stand for

@@ -9,6 +9,14 @@ constexpr std::byte Scrambled(std::byte byte) {
     return byte ^ std::byte{0xA5};
 }
 
+// Samplers know cleared blocks of multisampled surfaces, of depth, and of compressed colours that are 0 or 1.
+bool CanSampleClears(const Surface& surface) {
+    if (surface.auxiliary.isDepth || surface.shape.sampleCount > 1) return true;
+    return surface.auxiliary.compresses && std::ranges::all_of(surface.clearColor, [](uint32_t channel) {
+               return channel == 0 || channel == std::bit_cast<uint32_t>(1.0f);
+           });
+}
+
 }  // namespace
 
 void CheckReadable(const GpuContext& gpu, const RenderCache::Bytes& bytes, bool isByPass) {
@@ -45,6 +53,7 @@ SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip
     auxiliary_ = Place(auxiliary, mip, slice);
     auxiliaryMemory_ = gpu.At(surface.auxiliary.address, EndOf(auxiliary, mip, slice)).data();
     clearTexel_ = EncodeTexel(*surface.format, surface.clearColor);
+    canReadClears_ = use != Use::Sampled || CanSampleClears(surface);
 }
 
 // Mips that share a tile count as if one were where it begins, so that one can be read while the next is drawn.
@@ -100,7 +109,10 @@ PlacedRow SurfaceImage::RowOf(uint32_t y, uint32_t sample) const {
 }
 
 Texel SurfaceImage::ReadAs(BlockState state, uint32_t x, uint32_t y, uint32_t sample) const {
-    if (state == BlockState::Cleared) return clearTexel_;
+    if (state == BlockState::Cleared) {
+        if (!canReadClears_) throw Refusal{"samples blocks that are only cleared"};
+        return clearTexel_;
+    }
     Texel texel{};
     auto* const bytes = reinterpret_cast<std::byte*>(texel.data());
     const uint32_t size = surface_.shape.elementBytes;

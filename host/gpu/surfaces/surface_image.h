@@ -27,7 +27,7 @@ public:
     enum class Use : uint8_t {
         Drawn,
         Stored,   // by a kernel
-        Sampled,  // refused where something was written and is not readable yet
+        Sampled,  // refused where something was written and is not readable yet, or only cleared
         Copied,   // by an internal pass: these flush, but invalidate nothing
         Tested,   // depth and stencil that are only compared
     };
@@ -66,6 +66,7 @@ private:
     std::optional<PlacedMip> auxiliary_;
     std::byte* auxiliaryMemory_ = nullptr;
     Texel clearTexel_{};
+    bool canReadClears_ = true;
 };
 
 }  // namespace host

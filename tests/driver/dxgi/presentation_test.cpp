@@ -3,6 +3,7 @@
 #include "kernel_driver/escapes.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
+#include "tests/drawing.h"
 
 #include <algorithm>
 #include <array>
@@ -156,9 +157,8 @@ TEST_P(Presentation, RotatesBuffersWithWhatWasDrawn) {
         device.ClearRenderTargetView(device.Create(host::RenderTargetView{buffers[i]}), color.data());
     }
     const auto contents = [&] {
-        device.Finish();
         std::vector<uint32_t> texels;
-        for (const D3D10DDI_HRESOURCE buffer : buffers) texels.push_back(device.Contents(buffer)[0]);
+        for (const D3D10DDI_HRESOURCE buffer : buffers) texels.push_back(ReadPicture(device, buffer, {})[0]);
         return texels;
     };
     EXPECT_EQ(device.Rotate(std::span(buffers).first(1)), S_OK);

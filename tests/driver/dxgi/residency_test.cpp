@@ -53,9 +53,8 @@ TEST_P(Residency, OfferedMemoryComesBackOrIsKnownToBeLost) {
                       S_OK);
             EXPECT_EQ(discarded[0], isLost);
             EXPECT_EQ(results[0], isLost ? D3DDDI_RECLAIM_RESULT_DISCARDED : D3DDDI_RECLAIM_RESULT_OK);
-            device.Finish();
             if (isLost) continue;
-            EXPECT_THAT(device.Contents(textures[0]), Each(kRedTexel));
+            EXPECT_THAT(ReadPicture(device, textures[0], {.width = kSize, .height = kSize}), Each(kRedTexel));
         }
     }
 }

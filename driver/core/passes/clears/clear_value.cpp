@@ -62,6 +62,35 @@ uint32_t EncodeChannel(ChannelType type, uint32_t bits, float value) {
     }
 }
 
+// The other way. An integer comes with all of its 32 bits.
+uint32_t DecodeChannel(ChannelType type, uint32_t bits, uint32_t code) {
+    const uint32_t highest = HighestIn(bits);
+    const auto signedCode = static_cast<int32_t>(code << (32 - bits)) >> (32 - bits);
+    const auto share = [](double part, uint32_t whole) { return static_cast<float>(part / whole); };
+    switch (type) {
+        case ChannelType::Float:
+            return bits == 32 ? code : FloatBits(HalfToFloat(bits == 16 ? code : code << (15 - bits)));
+        case ChannelType::Srgb:
+            return FloatBits(SrgbToLinear(share(code, highest)));
+        case ChannelType::Unorm:
+            return FloatBits(share(code, highest));
+        case ChannelType::Snorm:
+            return FloatBits(share(signedCode, highest >> 1));
+        case ChannelType::Sint:
+            return static_cast<uint32_t>(signedCode);
+        default:
+            return code;
+    }
+}
+
+bool HoldsIntegers(ChannelType type) {
+    return type == ChannelType::Uint || type == ChannelType::Sint;
+}
+
+ChannelType TypeOf(const FormatInfo& format, uint32_t channel) {
+    return format.type == ChannelType::Srgb && channel == 3 ? ChannelType::Unorm : format.type;
+}
+
 // Red comes first in most formats, and alpha may be alone.
 template <class Value>
 std::array<Value, 4> InMemoryOrder(uint32_t format, std::array<Value, 4> channels) {
@@ -85,8 +114,7 @@ Texel TexelOf(uint32_t format, const Color& color) {
     const FormatInfo& info = FormatOf(format);
     const Color ordered = InMemoryOrder(format, color);
     return Pack(info, [&](uint32_t channel, uint32_t bits) {
-        const bool isLinearAlpha = info.type == ChannelType::Srgb && channel == 3;
-        return EncodeChannel(isLinearAlpha ? ChannelType::Unorm : info.type, bits, ordered[channel]);
+        return EncodeChannel(TypeOf(info, channel), bits, ordered[channel]);
     });
 }
 
@@ -96,11 +124,37 @@ Texel TexelOf(uint32_t format, const std::array<uint32_t, 4>& channels) {
 }
 
 ClearValue ValueInOwnFormat(const FormatInfo& format, const Color& color) {
-    if (format.type != ChannelType::Uint && format.type != ChannelType::Sint) return std::bit_cast<ClearValue>(color);
+    if (!HoldsIntegers(format.type)) return std::bit_cast<ClearValue>(color);
     ClearValue value;
     std::ranges::transform(color, value.begin(),
                            [&](float channel) { return EncodeChannel(format.type, 32, channel); });
     return value;
+}
+
+std::optional<ClearValue> ValueOf(uint32_t format, const Texel& texel) {
+    const FormatInfo& info = FormatOf(format);
+    ClearValue value{};
+    for (uint32_t channel = 0, at = 0; channel < info.ChannelCount(); at += info.channelBits[channel++]) {
+        const uint32_t bits = info.channelBits[channel], code = texel[at / 32] >> at % 32 & HighestIn(bits);
+        const ChannelType type = TypeOf(info, channel);
+        value[channel] = DecodeChannel(type, bits, code);
+        const bool isExact = bits == 32 || HoldsIntegers(type);
+        if (!isExact && EncodeChannel(type, bits, std::bit_cast<float>(value[channel])) != code) return {};
+    }
+    if (format == DXGI_FORMAT_A8_UNORM) std::swap(value[0], value[3]);
+    return InMemoryOrder(format, value);
+}
+
+std::optional<ClearValue> ValueOf(SurfaceFormat format, const Texel& texel) {
+    const auto info = std::ranges::find_if(kFormats, [&](const FormatInfo& row) {
+        return row.surfaceFormat == format && row.type > ChannelType::Typeless;
+    });
+    return ValueOf(static_cast<uint32_t>(info - kFormats.begin()), texel);
+}
+
+bool IsZeroOrOne(const ClearValue& value) {
+    const uint32_t one = FloatBits(1);
+    return std::ranges::all_of(value, [&](uint32_t channel) { return channel == 0 || channel == one; });
 }
 
 ClearValue ValueInAlias(const RenderTargetView& view, const Color& color) {

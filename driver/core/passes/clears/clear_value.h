@@ -3,6 +3,8 @@
 
 #include "driver/core/resources/views/views.h"
 
+#include <optional>
+
 namespace CORE {
 
 using Color = std::array<float, 4>;          // red to alpha, as the application gives it
@@ -21,6 +23,14 @@ Texel TexelOf(uint32_t format, const std::array<uint32_t, 4>& channels);
 
 // For a target in its own format the GPU does the rest; 32-bit integers are all that it expects.
 ClearValue ValueInOwnFormat(const FormatInfo& format, const Color& color);
+
+// For blocks that are cleared in the auxiliary surface alone: the number that the GPU turns into this texel, which has
+// as many bits in every format that it is seen in. Nothing where there is none, as for most codes that aren't numbers.
+std::optional<ClearValue> ValueOf(uint32_t format, const Texel& texel);
+std::optional<ClearValue> ValueOf(SurfaceFormat format, const Texel& texel);
+
+// Whether all channels are 0 or 1. Some adapters know no other cleared blocks.
+bool IsZeroOrOne(const ClearValue& value);
 
 // For a target that is written through its alias: the finished texels, cut into the alias's channels.
 ClearValue ValueInAlias(const RenderTargetView& view, const Color& color);

@@ -135,15 +135,14 @@ void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
     if (rectangles.empty() && CanWait(device, view, *resource))
         return Defer(device, *resource, TargetClear{view, color});
 
-    device.marks.stateDirty |= resource->boundMask;
-    if (Failed(SettleForView(device, *resource, view))) return;
-    resource->onlyTexel.reset();
-    if (rectangles.empty() && CanClearBlocks(device, view, *resource)) {
-        ClearBlocks(device, view, *resource, color);
+    if (Failed(PrepareResourceForUse(device, *resource))) return;
+    if (rectangles.empty() && CanClearBlocks(device, *resource) &&
+        ClearBlocks(device, view, *resource, TexelOf(view.format, color)))
         return;
-    }
+    if (Failed(SettleForSurface(device, *resource, view.surfaceState))) return;
     DrawClear(device, view, *resource, color, rectangles);
-    resource->aux.writtenSinceResolve = resource->aux.compressed;
+    resource->aux.writtenSinceResolve |= resource->aux.compressed;
+    NoteWritten(device, *resource);
 }
 
 // --- device functions ----------------------------------------------------------------------------------------------

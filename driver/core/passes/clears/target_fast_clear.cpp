@@ -1,6 +1,7 @@
 #include "driver/core/passes/clears/target_fast_clear.h"
 
 #include "driver/core/passes/resolves/auxiliary.h"
+#include "driver/core/passes/settling.h"
 
 namespace CORE {
 namespace {
@@ -12,27 +13,43 @@ constexpr PassCommands kClearingBlocks{{
     .pixel = {.fastClear = true},
 }};
 
-// All cleared blocks of a resource stand for the same colour: those of another one are written out before.
-HRESULT ChangeClearValue(Device& device, const RenderTargetView& view, Resource& resource, const ClearValue& value) {
-    ClearValue& current = resource.auxRecord->clearValue;
-    if (current == value) return S_OK;
-    if (!view.coversResource && resource.aux.resolvePending)
-        if (const HRESULT hr = ResolveAuxiliary(device, resource); Failed(hr)) return hr;
-    current = value;
-    device.marks.stateDirty |= resource.boundMask;
+bool KnowsValue(const Device& device, const ResourceDesc& desc, const ClearValue& value) {
+    const AdapterInfo& info = device.adapter.info;
+    const bool isLimited = info.Has(adapter_info::kClearsBlocksToZeroOrOne) ||
+                           (desc.sampleCount > 1 && info.Has(adapter_info::kClearsSamplesToZeroOrOne));
+    return !isLimited || IsZeroOrOne(value);
+}
+
+// All cleared blocks of a resource stand for the same texel: those of another one are written out before.
+HRESULT ChangeColor(Device& device, const View& view, Resource& resource, const BlockColor& color) {
+    BlockColor& current = resource.auxRecord->clear;
+    if (color.texel != current.texel && !view.coversResource && resource.aux.resolvePending)
+        if (const HRESULT hr = ResolveClears(device, resource); Failed(hr)) return hr;
+    current = color;
     return S_OK;
+}
+
+PassSurface SlicesOf(const Device& device, const View& view, Resource& resource) {
+    PassSurface surface = SurfaceOfMip(device, resource, view.firstMip, resource.main);
+    surface.state.Set<surface::kFirstSlice>(view.firstSlice);
+    if (resource.desc.IsVolume())
+        surface.state.Set<surface::kTargetExtent>(view.sliceCount);
+    else
+        surface.state.Set<surface::kDepth>(resource.desc.arraySize - view.firstSlice);
+    return surface;
 }
 
 }  // namespace
 
-bool CanClearBlocks(const Device& device, const RenderTargetView& view, const Resource& resource) {
-    return resource.aux.enabled && resource.auxRecord->fastClears && !resource.slices && !device.predicationEnabled &&
-           view.surfaceState.Format() == resource.surfaceState.Format();
+bool CanClearBlocks(const Device& device, const Resource& resource) {
+    return resource.auxRecord && resource.auxRecord->fastClears && !resource.slices && !device.predicationEnabled;
 }
 
-HRESULT ClearBlocks(Device& device, const RenderTargetView& view, Resource& resource, const Color& color) {
-    const ClearValue value = ValueInOwnFormat(FormatOf(view.format), color);
-    if (const HRESULT hr = ChangeClearValue(device, view, resource, value); Failed(hr)) return hr;
+bool ClearBlocks(Device& device, const View& view, Resource& resource, const Texel& texel) {
+    const std::optional<ClearValue> value = ValueOf(view.format, texel);
+    if (!value || !KnowsValue(device, resource.desc, *value)) return false;
+    if (Failed(ChangeColor(device, view, resource, {SurfaceFormatOf(view.format, false), texel, *value}))) return true;
+
     const PassRectangle blocks = BlocksOfMip(resource.desc, view.firstMip);
     InternalPass pass(device, {.kernel = kClearTargetKernel,
                                .commands = kClearingBlocks,
@@ -42,13 +59,11 @@ HRESULT ClearBlocks(Device& device, const RenderTargetView& view, Resource& reso
                                .isPrimary = resource.desc.isPrimary,
                                .closing = Barrier::RenderTargetFlush});
     pass.SetRectangles({&blocks, 1});
-    PassSurface surface = SurfaceOfMip(resource, view.firstMip, resource.main);
-    surface.state.Set<surface::kFirstSlice>(view.firstSlice);
-    if (!resource.desc.IsVolume()) surface.state.Set<surface::kDepth>(resource.desc.arraySize - view.firstSlice);
+    PassSurface surface = SlicesOf(device, view, resource);
     pass.Draw({&surface, 1}, view.sliceCount);
-    const HRESULT hr = pass.Finish();
-    if (Succeeded(hr)) resource.aux.resolvePending = true;
-    return hr;
+    resource.aux.resolvePending |= Succeeded(pass.Finish());
+    NoteWritten(device, resource);
+    return true;
 }
 
 }  // namespace CORE

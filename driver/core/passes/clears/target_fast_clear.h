@@ -1,14 +1,15 @@
-// Clears of render targets that write no texel: the auxiliary surface only learns that all blocks are cleared.
+// Clears that write no texel: the auxiliary surface only learns that all blocks are cleared.
 #pragma once
 
 #include "driver/core/passes/clears/clear_value.h"
 
 namespace CORE {
 
-// Whether a whole view can be cleared so: of a compressed surface, in the resource's own format. Blocks are marked
-// whatever the predicate says.
-bool CanClearBlocks(const Device& device, const RenderTargetView& view, const Resource& resource);
+// Whether whole views of the resource can be cleared so now. Blocks are marked whatever the predicate says.
+bool CanClearBlocks(const Device& device, const Resource& resource);
 
-HRESULT ClearBlocks(Device& device, const RenderTargetView& view, Resource& resource, const Color& color);
+// Clears all of a view, unless the GPU has no clear value for the texel: then the caller has to write it. Whether it is
+// done. A failure is reported already.
+bool ClearBlocks(Device& device, const View& view, Resource& resource, const Texel& texel);
 
 }  // namespace CORE

@@ -3,6 +3,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/clears/clear_rectangles.h"
 #include "driver/core/passes/clears/deferral.h"
+#include "driver/core/passes/clears/target_fast_clear.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/passes/slice_surface.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
@@ -125,13 +126,14 @@ void ClearUnorderedAccess(Device& device, View& view, const Texel& texel, std::s
     if (rectangles.empty() && CanWait(device, view, *resource))
         return Defer(device, *resource, AccessClear{view, texel});
 
+    if (Failed(PrepareResourceForUse(device, *resource))) return;
+    if (rectangles.empty() && CanClearBlocks(device, *resource) && ClearBlocks(device, view, *resource, texel)) return;
     if (Failed(SettleMemory(device, *resource))) return;
     if (resource->desc.IsBuffer())
         ClearBuffer(device, view, texel, rectangles);
     else
         ClearTexture(device, view, texel, rectangles);
-    resource->onlyTexel.reset();
-    device.marks.stateDirty |= resource->boundMask;
+    NoteWritten(device, *resource);
 }
 
 // --- device functions ------------------------------------------------------------------------------------------------

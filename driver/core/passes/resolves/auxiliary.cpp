@@ -9,20 +9,41 @@ namespace CORE {
 namespace {
 
 // An instance of the rectangle for each slice.
-constexpr PassCommands kResolve{{
-    .generatedIds = {.instanceId = {true, 1, 0}},
-    .clip = {.firstSliceOnly = false},
-    .pixel = {.resolve = FastClearResolve::Full},
-}};
+consteval PassCommands Resolving(FastClearResolve resolve) {
+    return PassCommands{{
+        .generatedIds = {.instanceId = {true, 1, 0}},
+        .clip = {.firstSliceOnly = false},
+        .pixel = {.resolve = resolve},
+    }};
+}
+constexpr PassCommands kFullResolve = Resolving(FastClearResolve::Full);
+constexpr PassCommands kPartialResolve = Resolving(FastClearResolve::Partial);
 
 uint32_t SlicesOfMip(const Resource& resource, uint32_t mip) {
     if (resource.slices) return 1;
     return resource.desc.IsVolume() ? std::max(resource.desc.mip0.TexelDepth >> mip, 1u) : resource.desc.arraySize;
 }
 
-void NoteResolved(Resource& resource) {
-    resource.aux.resolvePending = resource.aux.writtenSinceResolve = false;
-    resource.aux.resolved = true;
+HRESULT Resolve(Device& device, Resource& resource, const PassCommands& commands) {
+    const ScopedPredicationOff predicationOff(device);
+    const ResourceDesc& desc = resource.desc;
+    HRESULT hr = S_OK;
+    for (uint32_t mip = 0; mip < desc.mipLevels && Succeeded(hr); ++mip) {
+        const PassRectangle blocks = BlocksOfMip(desc, mip);
+        InternalPass pass(device, {.kernel = kClearTargetKernel,
+                                   .commands = commands,
+                                   .width = static_cast<uint32_t>(blocks.right),
+                                   .height = static_cast<uint32_t>(blocks.bottom),
+                                   .samples = desc.sampleCount,
+                                   .closing = Barrier::RenderTargetFlush});
+        pass.SetRectangles({&blocks, 1});
+        for (GpuAllocation& memory : resource.Allocations()) {
+            PassSurface surface = SurfaceOfMip(device, resource, mip, memory);
+            pass.Draw({&surface, 1}, SlicesOfMip(resource, mip));
+        }
+        hr = pass.Finish();
+    }
+    return hr;
 }
 
 }  // namespace
@@ -52,7 +73,7 @@ PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip) {
     return {0, 0, static_cast<float>(columns), static_cast<float>(rows), {}, {}, {}};
 }
 
-PassSurface SurfaceOfMip(Resource& resource, uint32_t mip, GpuAllocation& memory) {
+PassSurface SurfaceOfMip(const Device& device, Resource& resource, uint32_t mip, GpuAllocation& memory) {
     PassSurface surface{resource.surfaceState, &memory, &resource, true};
     const uint32_t slices = SlicesOfMip(resource, mip);
     if (resource.desc.IsVolume()) {
@@ -62,29 +83,19 @@ PassSurface SurfaceOfMip(Resource& resource, uint32_t mip, GpuAllocation& memory
         surface.state.Set<surface::kDepth>(slices);
     }
     surface.state.Set<surface::kLevel>(mip);
+    SetSurfaceFormat(device, surface.state, resource.auxRecord->clear.format);
     return surface;
 }
 
 HRESULT ResolveAuxiliary(Device& device, Resource& resource) {
-    const ScopedPredicationOff predicationOff(device);
-    const ResourceDesc& desc = resource.desc;
-    HRESULT hr = S_OK;
-    for (uint32_t mip = 0; mip < desc.mipLevels && Succeeded(hr); ++mip) {
-        const PassRectangle blocks = BlocksOfMip(desc, mip);
-        InternalPass pass(device, {.kernel = kClearTargetKernel,
-                                   .commands = kResolve,
-                                   .width = static_cast<uint32_t>(blocks.right),
-                                   .height = static_cast<uint32_t>(blocks.bottom),
-                                   .samples = desc.sampleCount,
-                                   .closing = Barrier::RenderTargetFlush});
-        pass.SetRectangles({&blocks, 1});
-        for (GpuAllocation& memory : resource.Allocations()) {
-            PassSurface surface = SurfaceOfMip(resource, mip, memory);
-            pass.Draw({&surface, 1}, SlicesOfMip(resource, mip));
-        }
-        hr = pass.Finish();
-    }
-    if (Succeeded(hr)) NoteResolved(resource);
+    const HRESULT hr = Resolve(device, resource, kFullResolve);
+    if (Succeeded(hr)) resource.aux.resolvePending = resource.aux.writtenSinceResolve = false;
+    return hr;
+}
+
+HRESULT ResolveClears(Device& device, Resource& resource) {
+    const HRESULT hr = Resolve(device, resource, resource.aux.compressed ? kPartialResolve : kFullResolve);
+    if (Succeeded(hr)) resource.aux.resolvePending = false;
     return hr;
 }
 
@@ -106,7 +117,7 @@ HRESULT ResetAuxiliary(Device& device, Resource& resource) {
         pass.Draw({&surface, 1});
     }
     const HRESULT hr = pass.Finish();
-    if (Succeeded(hr)) NoteResolved(resource);
+    if (Succeeded(hr)) resource.aux.resolvePending = resource.aux.writtenSinceResolve = false;
     return hr;
 }
 

@@ -9,11 +9,15 @@ namespace CORE {
 // them (PixelStage).
 PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip);
 
-// All slices of a mip with their auxiliary surface. Slices with memory of their own have a surface each.
-PassSurface SurfaceOfMip(Resource& resource, uint32_t mip, GpuAllocation& memory);
+// All slices of a mip with their auxiliary surface, in the format in which blocks were last cleared. Slices with memory
+// of their own have a surface each.
+PassSurface SurfaceOfMip(const Device& device, Resource& resource, uint32_t mip, GpuAllocation& memory);
 
 // Lets the surface's own memory hold what its blocks stand for. A failure is reported already.
 HRESULT ResolveAuxiliary(Device& device, Resource& resource);
+
+// The same for cleared blocks alone. Compressed ones stay as they are.
+HRESULT ResolveClears(Device& device, Resource& resource);
 
 // The same for contents that nobody needs any more: the blocks stand for whatever lies in the memory.
 HRESULT ResetAuxiliary(Device& device, Resource& resource);

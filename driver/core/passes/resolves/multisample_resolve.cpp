@@ -35,6 +35,7 @@ bool CanResolve(const Resource& to, uint32_t toSubresource, const Resource& from
 HRESULT DrawResolve(Device& device, const PassSurface& target, Resource& from, uint32_t subresource,
                     SurfaceFormat format, bool isPrimary) {
     PassSurface surfaces[] = {target, SamplesOf(device, from, subresource, format)};
+    if (const HRESULT hr = SettleForSurface(device, from, surfaces[1].state); Failed(hr)) return hr;
     const uint32_t width = target.state.Get<surface::kWidth>(), height = target.state.Get<surface::kHeight>();
     const bool isCompressed = from.auxRecord != nullptr;
     const auto kernel = static_cast<size_t>(std::bit_width(from.desc.sampleCount) - 2) + (isCompressed ? 4 : 0);

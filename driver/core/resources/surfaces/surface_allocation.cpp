@@ -34,16 +34,19 @@ HRESULT AllocateSlices(Device& device, Resource& resource, const LayoutRequest& 
     return AllocateForLayouts(device, resource.Allocations(), resource.hRTResource);
 }
 
+constexpr uint32_t kAuxiliaryBinds =
+    D3D10_DDI_BIND_SHADER_RESOURCE | D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT;
+
 // Tiles may be shown by several resources, of which only one would know what its auxiliary surface says.
-bool MayHaveAuxiliary(const ResourceDesc& desc) {
-    constexpr uint32_t kBinds = D3D10_DDI_BIND_SHADER_RESOURCE | D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT;
-    return !desc.IsBuffer() && !desc.IsTiled() && desc.usage == D3D10_DDI_USAGE_DEFAULT && !(desc.bindFlags & ~kBinds);
+bool MayHaveAuxiliary(const ResourceDesc& desc, uint32_t binds = kAuxiliaryBinds) {
+    return !desc.IsBuffer() && !desc.IsTiled() && desc.usage == D3D10_DDI_USAGE_DEFAULT && !(desc.bindFlags & ~binds);
 }
 
 // Whether the render pipeline compresses the resource's texels. That doesn't always pay, so a switch has to ask for it.
 // The auxiliary surface then lies behind the main one, where whoever opens the resource finds it.
 bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& desc) {
-    return device.adapter.switches.renderCompression && MayHaveAuxiliary(desc) &&
+    constexpr uint32_t kBinds = kAuxiliaryBinds | D3D11_DDI_BIND_UNORDERED_ACCESS;
+    return device.adapter.switches.renderCompression && MayHaveAuxiliary(desc, kBinds) &&
            desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount == 1 && desc.mapFlags == 0 &&
            !desc.isPrimary && IsCompressible(desc.format);
 }
@@ -152,25 +155,24 @@ HRESULT ResetAuxiliary(Device& device, Resource& resource) {
     if (const HRESULT hr = mapping.Lock(device, LockFlags::Write, memory); Failed(hr)) return hr;
     std::memset(mapping.Bytes() + (isBehindMain ? main.auxiliaryOffset : 0), 0,
                 isBehindMain ? main.auxiliarySize : memory.surfaceSize);
-    resource.aux.resolved = true;
     return S_OK;
 }
 
 HRESULT AllocateAuxiliary(Device& device, Resource& resource) {
     const ResourceDesc& desc = resource.desc;
-    if (!MayHaveAuxiliary(desc)) return S_OK;
-
-    const bool fastClears = HasFastClears(device, desc, resource.Layout());
-    const bool multisampled = desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount > 1;
+    if (desc.IsBuffer() || desc.IsTiled()) return S_OK;
     AdoptAuxiliary(resource);
+    if (!resource.auxRecord && !MayHaveAuxiliary(desc)) return S_OK;
+
+    const bool isMultisampled = desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount > 1;
+    const bool fastClears = isMultisampled || HasFastClears(device, desc, resource.Layout());
     if (!resource.auxRecord) {
-        if (!fastClears && !multisampled) return S_OK;
-        resource.auxRecord = std::make_unique<AuxRecord>();
+        if (!fastClears) return S_OK;
+        resource.auxRecord = std::make_unique<AuxRecord>(desc);
         const HRESULT hr = AllocateBeside(device, AuxiliarySurface(desc), resource.auxRecord->own);
         if (Failed(hr)) return hr;
     }
     resource.auxRecord->fastClears = fastClears;
-    resource.auxRecord->multisampled = multisampled;
     return ResetAuxiliary(device, resource);
 }
 
@@ -183,8 +185,8 @@ uint32_t GuardBytes(const Device& device, const ResourceDesc& desc) {
 
 void AdoptAuxiliary(Resource& resource) {
     if (resource.Layout().auxiliarySize == 0) return;
-    resource.auxRecord = std::make_unique<AuxRecord>();
-    resource.aux.enabled = resource.aux.compressed = true;
+    resource.auxRecord = std::make_unique<AuxRecord>(resource.desc);
+    resource.aux.compressed = true;
 }
 
 HRESULT AllocateMapCopy(Device& device, Resource& resource) {

@@ -134,7 +134,6 @@ void UseAlias(const Device& device, RenderTargetView& view) {
 
     view.alias = alias->kind;
     view.aliasPixels = alias->bytes / pixelBytes;
-    view.swapRedBlue = IsBlueFirst(view.format);
     SetSurfaceFormat(device, state, alias->format);
     state.Set<surface::kWidth>((state.Get<surface::kWidth>() + view.aliasPixels - 1) / view.aliasPixels);
 }

@@ -29,7 +29,6 @@ enum class AliasKind : uint8_t { None = 0, R8G8B8A8_UINT = 2, R16G16B16A16_UINT 
 struct RenderTargetView : View {
     AliasKind alias{};
     uint32_t aliasPixels = 1;  // pixels of the view in one element of the alias
-    bool swapRedBlue = false;  // whoever packs pixels for the alias has to
 };
 
 // Its surface state is a target of the same size that takes no writes, for draws without a colour target.

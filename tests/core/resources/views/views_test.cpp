@@ -203,7 +203,6 @@ TEST_F(SUITE(Views), WriteLinearTargetsSeveralPixelsAtATime) {
         const host::Texture line{.width = 64, .format = DXGI_FORMAT_B8G8R8A8_UNORM, .bind = kTarget, .dimension = k1D};
         const auto view = other.Create(host::RenderTargetView{other.Create(line)});
         EXPECT_EQ(Look(view).aliasPixels, pixels);
-        EXPECT_EQ(Look(view).swapRedBlue, kind >= 2 && kind <= 4);
         EXPECT_EQ(Look(view).surfaceState.Get<surface::kWidth>(), 64 / pixels);
     }
 }

@@ -1,5 +1,6 @@
 // Clears of depth and stencil against a model that keeps every texel.
 #include "tests/colors.h"
+#include "tests/drawing.h"
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"
 
@@ -161,6 +162,49 @@ TEST_P(DepthStencilClears, WaitUntilTheirResourceIsUsed) {
     const ByteVector texels = ReadMapped(device, depth, {32, 8});
     for (size_t i = 0; i < texels.size(); i += 4)
         ASSERT_EQ(std::bit_cast<uint32_t>(*reinterpret_cast<const std::array<uint8_t, 4>*>(&texels[i])), 0x07FFFFFFu);
+}
+
+// Samples can't be mapped, so a draw tells how deep they are, and the stencil below it.
+TEST_P(DepthStencilClears, ReachEverySample) {
+    constexpr UINT kWidth = 30, kHeight = 20;
+    constexpr D3D10_DDI_RECT kNear = {3, 5, 21, 14};
+    for (const uint32_t hierarchical : {0, 1}) {
+        for (const UINT samples : {2, 4, 8}) {
+            SCOPED_TRACE(testing::Message() << samples << " samples" << (hierarchical ? ", hierarchical" : ""));
+            const SwitchedOn hierarchy("HierarchicalDepth", hierarchical);
+            host::Adapter other(GetParam());
+            host::Device on(other);
+            Drawing drawing(on, kWidth, kHeight, {.bind = kTarget, .samples = samples});
+            const auto depth =
+                on.Create(host::DepthStencilView{on.Create(host::Texture{.width = kWidth,
+                                                                         .height = kHeight,
+                                                                         .format = DXGI_FORMAT_D24_UNORM_S8_UINT,
+                                                                         .bind = kDepth,
+                                                                         .samples = samples})});
+            drawing.SetTarget(depth);
+            on.ClearRenderTargetView(drawing.view, kRed.data());
+            on.ClearDepthStencilView(depth, D3D10_DDI_CLEAR_DEPTH | D3D10_DDI_CLEAR_STENCIL, 1, 7);
+            const Color close = {0.25f, 0, 0, 0};
+            on.ClearView(D3D10DDI_HT_DEPTHSTENCILVIEW, depth.pDrvPrivate, close.data(), &kNear, 1);
+
+            D3D10_DDI_DEPTH_STENCIL_DESC tests = host::kDefaultDepthStencil;
+            tests.StencilEnable = tests.FrontEnable = tests.BackEnable = TRUE;
+            tests.FrontFace.StencilFunc = D3D10_DDI_COMPARISON_EQUAL;
+            on.SetDepthStencilState(on.Create(tests), 7);
+            drawing.SetShaders(kPassExtra, kExtraIsColor);
+            drawing.SetRectangle(-1, 1, 1, -1, 0.5f, kGreen);
+            on.Draw(6, 0);
+
+            const auto shown = on.Create(host::Texture{.width = kWidth, .height = kHeight, .bind = kSampled});
+            on.ResourceResolveSubresource(shown, 0, drawing.target, 0, DXGI_FORMAT_R8G8B8A8_UNORM);
+            const Pixels picture = ReadPicture(on, shown, {.width = kWidth, .height = kHeight});
+            for (INT i = 0; i < INT(kWidth * kHeight); ++i) {
+                const INT x = i % INT(kWidth), y = i / INT(kWidth);
+                const bool isNear = x >= kNear.left && x < kNear.right && y >= kNear.top && y < kNear.bottom;
+                ASSERT_EQ(picture[i], isNear ? kRedTexel : kGreenTexel) << x << ", " << y;
+            }
+        }
+    }
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include "host/runtime/swap_chain.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
+#include "tests/drawing.h"
 #include "tests/driver/passes/clears/format_cases.h"
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"
@@ -19,6 +20,12 @@ void Clear(host::Device& device, const host::RenderTargetView& view, const Color
            const std::vector<D3D10_DDI_RECT>& rectangles) {
     device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, device.Create(view).pDrvPrivate, color.data(), rectangles.data(),
                      static_cast<UINT>(rectangles.size()));
+}
+
+Pixels PixelsIn(std::span<const uint8_t> bytes) {
+    Pixels pixels(bytes.size() / sizeof(uint32_t));
+    std::memcpy(pixels.data(), bytes.data(), bytes.size());
+    return pixels;
 }
 
 class TargetClears : public DeviceTest {};
@@ -55,9 +62,7 @@ TEST_P(TargetClears, CutRectanglesToTheView) {
     Clear(device, {target}, kRed);
     Clear(device, {target}, kGreen, rectangles);
     Clear(device, {target}, kGreen, {{3, 3, 3, 3}});
-    device.Finish();
-
-    const auto texels = device.Contents(target);
+    const Pixels texels = ReadPicture(device, target, {.width = kSize, .height = kSize});
     for (INT y = 0; y < kSize; ++y) {
         for (INT x = 0; x < kSize; ++x) {
             const bool isGreen = (x < 2 && y < 2) || (x >= 68 && y >= 60) || (x == y && x >= 2 && x < 68);
@@ -80,13 +85,16 @@ TEST_P(TargetClears, KeepToTheirMipAndSlices) {
         const auto target = device.Create(shape);
         for (UINT mip = 0; mip < shape.mips; ++mip) Clear(device, {.resource = target, .mip = mip}, kRed);
         Clear(device, {.resource = target, .mip = 1, .first = 2, .count = 3}, kGreen);
-        device.Finish();
-        for (UINT mip = 0; mip < shape.mips; ++mip) {
-            const UINT slices = std::max(shape.depth >> mip, shape.slices);
-            for (UINT slice = 0; slice < slices; ++slice) {
-                const bool isGreen = mip == 1 && slice >= 2 && slice < 5;
-                EXPECT_THAT(device.Contents(target, mip, slice), testing::Each(isGreen ? kGreenTexel : kRedTexel))
-                    << "mip " << mip << ", slice " << slice;
+        const TextureCase kind{"", shape};
+        for (UINT i = 0; i < shape.mips * shape.slices; ++i) {
+            const Rows rows = kind.RowsOf(i);
+            const ByteVector bytes = ReadMapped(device, target, rows, i);
+            for (UINT slice = 0; slice < rows.slices; ++slice) {
+                const UINT number = shape.dimension == k3D ? slice : i / shape.mips;
+                const bool isGreen = i % shape.mips == 1 && number >= 2 && number < 5;
+                EXPECT_THAT(PixelsIn(std::span(bytes).subspan(slice * rows.SliceBytes(), rows.SliceBytes())),
+                            testing::Each(isGreen ? kGreenTexel : kRedTexel))
+                    << "mip " << i % shape.mips << ", slice " << number;
             }
         }
     }
@@ -157,10 +165,46 @@ TEST_P(TargetClears, WaitUntilTheirResourceIsUsed) {
 
     device.Destroy(view);  // the clear keeps what it needs
     Clear(device, {target}, kGreen, {{0, 0, 8, 4}});
-    device.Finish();
-    const auto texels = device.Contents(target);
+    const Pixels texels = ReadPicture(device, target, {.width = 8, .height = 8});
     EXPECT_EQ(std::ranges::count(texels, kGreenTexel), 32);
     EXPECT_EQ(std::ranges::count(texels, kRedTexel), 32);
+}
+
+// Whole views cost nothing but a mark for each of their blocks: the texels themselves are written when somebody reads
+// them who doesn't know of the marks.
+TEST_P(TargetClears, LeaveTexelsForLater) {
+    struct Case {
+        const char* name;
+        host::Texture texture;
+        DXGI_FORMAT view;
+        uint32_t texel;
+    };
+    const Case cases[] = {
+        {"array", {.slices = 2}, DXGI_FORMAT_R8G8B8A8_UNORM, kGreenTexel},
+        {"mips", {.mips = 2}, DXGI_FORMAT_R8G8B8A8_UNORM, kGreenTexel},
+        {"typeless", {.format = DXGI_FORMAT_R8G8B8A8_TYPELESS, .slices = 2}, DXGI_FORMAT_R8G8B8A8_SINT, 0x01000100},
+        {"accessed", {.bind = kTarget | kAccessed, .slices = 2}, DXGI_FORMAT_R8G8B8A8_UNORM, kGreenTexel},
+    };
+    const SwitchedOn compression("RenderCompression");
+    host::Adapter compressing(GetParam());
+    host::Device compressed(compressing);
+    for (Case test : cases) {
+        SCOPED_TRACE(test.name);
+        test.texture.width = test.texture.height = 20;
+        test.texture.bind |= kTarget;
+        const bool isAccessed = test.texture.bind & kAccessed;
+        host::Device& on = isAccessed ? compressed : device;
+        const auto target = on.Create(test.texture);
+        if (isAccessed) {
+            const auto view = on.Create(host::UnorderedAccessView{.resource = target, .format = test.view, .count = 1});
+            on.ClearUnorderedAccessViewFloat(view, kGreen.data());
+        } else {
+            Clear(on, {.resource = target, .format = test.view, .count = 1}, kGreen);
+        }
+        on.Finish();
+        EXPECT_THAT(on.Contents(target), testing::Each(0u));
+        EXPECT_THAT(PixelsIn(ReadMapped(on, target, {80, 20})), testing::Each(test.texel));
+    }
 }
 
 // Discarding a part is no reason to drop a clear of the whole.
