@@ -95,6 +95,7 @@ void SettleModes(Device& device, bool isSubmitted) {
     } else {
         device.modes = device.submittedModes;
         device.modes.flipWaitArmed = true;  // the batch may have had the wait
+        device.predicationEnabled = false;  // and the predicate
     }
 }
 

@@ -2,7 +2,7 @@
 // whatever order, the pictures are those of a device that gets everything again for every draw.
 #include "driver/core/cmdbuf/space.h"
 #include "tests/colors.h"
-#include "tests/core/core_test.h"
+#include "tests/core/adapter_kinds.h"
 #include "tests/drawing.h"
 #include "tests/random_seed.h"
 
@@ -103,24 +103,13 @@ constexpr std::string_view kMirrored = R"(
 // When everything that is bound reaches the GPU.
 enum class Sends { AsNeeded, AgainForEachDraw, InNewBatchForEachDraw };
 
-struct Case {
-    const char* name;
-    std::vector<AdapterBit> features;
-    uint32_t heapBytes = 0;  // 0: as they are
-};
-const std::vector<Case> kCases = {
+const std::vector<AdapterKind> kCases = {
     {"plain", {}},
     {"small heaps", {}, 0x4000},
     {"edited tables", {adapter_info::kHardwareBindingTables}},
     {"gathered constants", {adapter_info::kHardwareBindingTables, adapter_info::kGatherPool}, 0x4000},
     {"pool of tables", {adapter_info::kBindingTablePoolRequired}},
 };
-
-AdapterInfo InfoOf(const Case& kind) {
-    AdapterInfo info = host::DefaultAdapterInfo(kFamily);
-    for (const AdapterBit feature : kind.features) info.Set(feature);
-    return info;
-}
 
 constexpr UINT kSize = 12;
 constexpr UINT kConstantBytes = 256;
@@ -130,9 +119,9 @@ const host::Texture kDepthKind = {.width = kSize, .height = kSize, .format = DXG
 // Sets and draws at random: the same things for the same seed, whatever the device is like.
 class Application : OpenedDevice {
 public:
-    Application(const Case& kind, uint32_t seed, Sends itsSends)
-        : OpenedDevice(InfoOf(kind)), random_(seed), sends_(itsSends) {
-        if (kind.heapBytes) ShrinkHeaps(kind.heapBytes);
+    Application(const AdapterKind& kind, uint32_t seed, Sends itsSends)
+        : OpenedDevice(kind.Info()), random_(seed), sends_(itsSends) {
+        kind.ShrinkHeaps(core.commands);
         CreateObjects();
         for (int i = 0; i < 200; ++i) Set();
     }
@@ -155,13 +144,6 @@ private:
         std::vector<float> values(count);
         std::ranges::generate(values, [&] { return Fraction(); });
         return values;
-    }
-
-    void ShrinkHeaps(uint32_t bytes) {
-        for (StateHeap* const heap : {&core.commands.surfaceHeap, &core.commands.dynamicHeap}) {
-            heap->limits.maxWindow = bytes;
-            heap->size = std::min(heap->size, bytes);
-        }
     }
 
     void CreateObjects();
@@ -422,7 +404,7 @@ class SUITE(LazyBinding) : public testing::Test {};
 TEST_F(SUITE(LazyBinding), ChangesNoPicture) {
     constexpr int kSteps = 400, kStepsToLook = 20;
     const uint32_t seed = RandomSeed();
-    for (const Case& kind : kCases) {
+    for (const AdapterKind& kind : kCases) {
         SCOPED_TRACE(testing::Message() << kind.name << ", seed " << seed);
         Application lazy(kind, seed, Sends::AsNeeded);
         Application eager(kind, seed, Sends::AgainForEachDraw);
