@@ -48,13 +48,19 @@ HRESULT Report(Device& device, HRESULT hr) {
 bool OverlapsInBuffer(const Device& device, const Copy& copy) {
     return copy.IsInBuffers() && OverlapsItself(device, copy);
 }
+// Large parts need memory of their own. Bytes that lie as they do in the source are copied many at a time.
 HRESULT CopyThroughBuffer(Device& device, const Copy& copy) {
-    GpuAllocation temporary;
-    const uint32_t size = copy.extent.width;
-    HRESULT hr = CreateInternalAllocation(device, AllocationKind::DataBlob, size, temporary);
+    constexpr uint32_t kAlignment = 64;
+    const uint32_t size = copy.extent.width, shift = copy.FromBytes().offset % kAlignment;
+    const bool isSmall = size + shift <= UploadBuffer::kSize;
+    GpuAllocation own;
+    uint32_t offset = 0;
+    HRESULT hr = isSmall ? TakeUploadSpace(device, size + shift, kAlignment, offset)
+                         : CreateInternalAllocation(device, AllocationKind::DataBlob, size + shift, own);
     if (Failed(hr)) return Report(device, hr);
-    hr = CopyBytes(device, {temporary}, copy.FromBytes(), size);
-    return Failed(hr) ? hr : CopyBytes(device, copy.ToBytes(), {temporary}, size);
+    const BytePlace between{isSmall ? UploadsOf(device).memory : own, uint64_t{offset} + shift};
+    hr = CopyBytes(device, between, copy.FromBytes(), size);
+    return Failed(hr) ? hr : CopyBytes(device, copy.ToBytes(), between, size);
 }
 
 uint32_t PitchOfRows(const Copy& copy) {

@@ -10,39 +10,44 @@ namespace {
 
 struct Reduction {
     Resource& resource;
-    uint32_t slice;
+    const View& view;
     uint32_t mip;  // that is written
     TexelFormat texels;
 
-    PassSurface SurfaceAt(Device& device, uint32_t ofMip, uint32_t depthSlice, bool isWritten) const {
-        const uint32_t subresource = slice * resource.desc.mipLevels + ofMip;
-        return SurfaceOf(device, resource, {subresource, depthSlice}, texels, isWritten);
+    uint32_t SizeOf(uint32_t texels0, uint32_t ofMip) const { return std::max(texels0 >> ofMip, 1u); }
+    TexelArea AreaOf(uint32_t ofMip) const {
+        const D3D10DDI_MIPINFO& mip0 = resource.desc.mip0;
+        return {0, 0, SizeOf(mip0.TexelWidth, ofMip), SizeOf(mip0.TexelHeight, ofMip)};
+    }
+    // Of a volume, or of the view's part of an array.
+    uint32_t SliceCount(uint32_t ofMip) const {
+        return resource.desc.IsVolume() ? SizeOf(resource.desc.mip0.TexelDepth, ofMip) : view.sliceCount;
+    }
+    PassSurface SurfaceOfSlice(Device& device, uint32_t ofMip, uint32_t slice, bool isWritten) const {
+        const SlicePart part = resource.desc.IsVolume()
+                                   ? SlicePart{ofMip, slice}
+                                   : SlicePart{(view.firstSlice + slice) * resource.desc.mipLevels + ofMip};
+        return SurfaceOf(device, resource, part, texels, isWritten);
     }
 };
 
-// Each depth slice is the mean of two above, where there are so many.
+// Each slice of a volume is the mean of two above, where there are so many.
 HRESULT WriteMip(Device& device, const Reduction& reduction) {
-    const ResourceDesc& desc = reduction.resource.desc;
     const uint32_t mip = reduction.mip;
-    const auto size = [&](uint32_t texels, uint32_t ofMip) { return std::max(texels >> ofMip, 1u); };
-    const auto areaOf = [&](uint32_t ofMip) {
-        return TexelArea{0, 0, size(desc.mip0.TexelWidth, ofMip), size(desc.mip0.TexelHeight, ofMip)};
-    };
-    const uint32_t depth = desc.IsVolume() ? desc.mip0.TexelDepth : 1;
-    const bool halvesDepth = size(depth, mip - 1) > 1;
-
-    const PassRectangle rectangle = RectangleOfTexels(areaOf(mip), areaOf(mip - 1));
+    const TexelArea area = reduction.AreaOf(mip);
+    const bool halvesDepth = reduction.resource.desc.IsVolume() && reduction.SliceCount(mip - 1) > 1;
+    const PassRectangle rectangle = RectangleOfTexels(area, reduction.AreaOf(mip - 1));
     InternalPass pass(device, {.kernel = halvesDepth ? kReduceSlicesKernel : kReduceTexelsKernel,
                                .commands = kInterpolatingPass,
-                               .width = areaOf(mip).width,
-                               .height = areaOf(mip).height,
+                               .width = area.width,
+                               .height = area.height,
                                .sampler = &kLinearTexels});
     pass.SetRectangles({&rectangle, 1});
-    for (uint32_t z = 0; z < size(depth, mip); ++z) {
+    for (uint32_t slice = 0; slice < reduction.SliceCount(mip); ++slice) {
         PassSurface surfaces[] = {
-            reduction.SurfaceAt(device, mip, z, true),
-            reduction.SurfaceAt(device, mip - 1, halvesDepth ? 2 * z : z, false),
-            halvesDepth ? reduction.SurfaceAt(device, mip - 1, 2 * z + 1, false) : PassSurface{},
+            reduction.SurfaceOfSlice(device, mip, slice, true),
+            reduction.SurfaceOfSlice(device, mip - 1, halvesDepth ? 2 * slice : slice, false),
+            halvesDepth ? reduction.SurfaceOfSlice(device, mip - 1, 2 * slice + 1, false) : PassSurface{},
         };
         pass.Draw(surfaces);
     }
@@ -62,12 +67,8 @@ void DDI_CALL GenMips(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADERRESOURCEVIEW hSR
     if (Failed(SettleMemory(device, *resource))) return;
 
     const TexelFormat texels{SurfaceFormatOf(view->format, false), format.elementBytes};
-    const uint32_t slices = resource->desc.IsVolume() ? 1 : view->sliceCount;
-    for (uint32_t slice = 0; slice < slices; ++slice) {
-        const uint32_t ofResource = resource->desc.IsVolume() ? 0 : view->firstSlice + slice;
-        for (uint32_t mip = view->firstMip + 1; mip < view->firstMip + view->mipCount; ++mip)
-            if (Failed(WriteMip(device, {*resource, ofResource, mip, texels}))) return;
-    }
+    for (uint32_t mip = view->firstMip + 1; mip < view->firstMip + view->mipCount; ++mip)
+        if (Failed(WriteMip(device, {*resource, *view, mip, texels}))) return;
     NoteWritten(device, *resource);
 }
 
