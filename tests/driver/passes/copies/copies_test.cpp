@@ -20,7 +20,7 @@ TEST_P(Copies, WaitForNobody) {
         {.width = 40, .height = 30, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth},
         {.width = 40, .height = 30, .format = DXGI_FORMAT_BC1_UNORM, .bind = kSampled},
     };
-    const ByteVector contents = Pattern(40 * 30 * 8, 1);
+    const ByteVector contents = Pattern(40 * 30 * 4 * 6, 1);  // for all slices of the volume
     const auto canary = device.Create(Texture{.bind = kTarget});
     const auto buffer = device.Create(Buffer{.size = 3000, .bind = kVertices}),
                copy = device.Create(Buffer{.size = 3000, .usage = kStaging});
