@@ -30,7 +30,7 @@ void WriteDraw(CommandStream& stream, uint32_t draw, const std::array<uint32_t, 
 void WriteCommands(benchmark::State& state) {
     constexpr uint32_t kDraws = 64;
     std::vector<uint32_t> batch(4096), copy(4096);
-    CommandStream stream{batch.data(), batch.data(), static_cast<uint32_t>(batch.size() * sizeof(uint32_t)), 0};
+    CommandStream stream{batch.data(), static_cast<uint32_t>(batch.size() * sizeof(uint32_t)), 0};
     const auto pixelStage = PixelStage{}.Dwords();
     const auto write = [&] {
         stream.next = stream.base;

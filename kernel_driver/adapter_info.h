@@ -141,6 +141,7 @@ inline constexpr AdapterBit kStartRegister7308{960, 28};
 inline constexpr AdapterBit kBaseAddressOn3D{992, 21};
 inline constexpr AdapterBit kPeriodicStall{1052, 27};  // every 32 primitives
 inline constexpr AdapterBit kForceShaderDoubles{1088, 24};
+inline constexpr AdapterBit kPatchesOfHullShader{1092, 1};  // the topology is that, whatever the application says
 
 // --- driver flags ------------------------------------------------------------------------------------------------
 inline constexpr AdapterField<uint32_t> kDriverFlags{1469};

@@ -118,10 +118,21 @@ void MeasureDraws(Application& app) {
     const auto endBatch = [&](int i) { app.EndBatch(i); };
     Measure("Draw, nothing changed", endBatch, [&] { scene.Draw(); });
     Measure("Draw, other constants and texture", endBatch, [&] { scene.DrawOther(); });
+    Measure("Draw, other shaders", endBatch, [&] { scene.DrawWithOtherShaders(); });
+    Measure("Draw, other vertices and states", endBatch, [&] { scene.DrawWithOtherStates(); });
 
     // Those that wait run with the last one, which the average shows.
     app.device.CsSetShader(app.device.Create(ShaderFromText(kShaderOfStage[static_cast<size_t>(Stage::Compute)])));
     Measure("Dispatch, nothing changed", endBatch, [&] { app.device.Dispatch(1, 1, 1); });
+}
+
+// The GPU keeps the binding tables, or has a pool for them.
+void MeasureDrawsOfOtherTables(const char* plain, const char* other, AdapterBit tables) {
+    Application app({tables});
+    DrawnScene scene(app.device);
+    const auto endBatch = [&](int i) { app.EndBatch(i); };
+    Measure(plain, endBatch, [&] { scene.Draw(); });
+    Measure(other, endBatch, [&] { scene.DrawOther(); });
 }
 
 // Each creation is followed by the destruction, so that one of them is counted.
@@ -144,6 +155,10 @@ void MeasureAll() {
     MeasureBuffers(app);
     MeasureCopies(app);
     MeasureDraws(app);
+    MeasureDrawsOfOtherTables("Draw, edited tables", "Draw, edited tables, other constants",
+                              adapter_info::kHardwareBindingTables);
+    MeasureDrawsOfOtherTables("Draw, pool of tables", "Draw, pool of tables, other constants",
+                              adapter_info::kBindingTablePoolRequired);
     const host::Texture texture{.width = 16, .height = 16, .bind = D3D10_DDI_BIND_SHADER_RESOURCE};
     MeasureObject(app, "Create a 16x16 texture", "Destroy a 16x16 texture", texture);
     MeasureObject(app, "Create a view", "Destroy a view", host::ShaderResourceView{app.device.Create(texture)});

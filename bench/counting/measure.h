@@ -32,12 +32,18 @@ void Measure(const char* name, Prepare prepare, Call call) {
 
 // A device whose GPU runs nothing, and is up to two batches late.
 struct Application {
-    Application() {
+    explicit Application(std::initializer_list<AdapterBit> features = {}) : adapter(InfoWith(features)) {
         adapter.kernel.SkipBatches();
         adapter.kernel.SetGpuPace(host::Pace::Mixed);
     }
 
-    host::Adapter adapter{kFamily};
+    static AdapterInfo InfoWith(std::initializer_list<AdapterBit> features) {
+        AdapterInfo info = host::DefaultAdapterInfo(kFamily);
+        for (const AdapterBit feature : features) info.Set(feature);
+        return info;
+    }
+
+    host::Adapter adapter;
     host::Device device{adapter};
     Device& core = DeviceFrom(device.tables.hDevice);
 

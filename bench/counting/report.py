@@ -12,6 +12,7 @@ import statistics
 import subprocess
 
 ALLOCATIONS = {"malloc", "calloc", "realloc", "memalign", "aligned_alloc", "posix_memalign"}
+COPY_OF_A_BYTE = 2 / 4  # instructions: one that loads and one that stores, for four bytes
 LOCKS = {"pthread_mutex_lock", "pthread_mutex_trylock", "pthread_rwlock_rdlock", "pthread_rwlock_wrlock"}
 
 
@@ -87,8 +88,8 @@ def lines(module, addresses):
 
 def table(files, symbols):
     results = [read(file) for file in files]
-    print(" " * 38 + "".join(f" | {os.path.basename(file).split('.')[0]:<46}" for file in files))
-    print(f"{'for each call':<38}" + " | typical average  bytes allocs  locks callbacks" * len(files))
+    print(" " * 38 + "".join(f" | {os.path.basename(file).split('.')[0]:<53}" for file in files))
+    print(f"{'for each call':<38}" + " | typical average  bytes copies allocs  locks callbacks" * len(files))
     for name in results[0]:
         row = f"{name:<38}"
         for call in (result[name] for result in results):
@@ -97,7 +98,9 @@ def table(files, symbols):
             locks = sum(calls for function, calls in functions if function in LOCKS)
             callbacks = sum(calls for calls, *_ in call.rows["callback"].values())
             row += f" | {statistics.median(call.instructions):7.0f} {statistics.mean(call.instructions):7.0f}"
-            row += f" {statistics.median(call.bytes):6.0f} {call.average(allocations):6.2f} {call.average(locks):6.2f}"
+            written = statistics.median(call.bytes)
+            copies = statistics.median(call.instructions) / (written * COPY_OF_A_BYTE) if written else 0
+            row += f" {written:6.0f} {copies:6.1f} {call.average(allocations):6.2f} {call.average(locks):6.2f}"
             row += f" {call.average(callbacks):9.2f}"
         print(row)
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <utility>
 
 [[gnu::always_inline]] inline void StoreOnce(volatile uint32_t& to, uint32_t dword) {
@@ -17,6 +18,12 @@ template <size_t Count>
         (StoreOnce(to[At], dwords[At]), ...);
     }
     (std::make_index_sequence<Count>());
+}
+
+// 64 bytes that lie ready in memory. Such a piece leaves the CPU whole if it begins at a multiple of that.
+inline constexpr size_t kLineBytes = 64;
+inline void CopyLine(std::byte* to, const uint32_t* from) {
+    std::memcpy(to, from, kLineBytes);
 }
 
 // For dwords that lie ready in memory.

@@ -3,6 +3,8 @@
 
 #include "driver/core/family.h"
 
+#include <bit>
+
 namespace CORE {
 
 enum class Stage : uint8_t { Pixel, Vertex, Geometry, Hull, Domain, Compute };
@@ -17,5 +19,10 @@ constexpr StageMask MaskOf(Stage stage) {
 }
 inline constexpr StageMask kAllGraphicsStages = (1u << kGraphicsStages) - 1;
 inline constexpr StageMask kAllStages = (1u << kStages) - 1;
+
+template <class Visitor>
+[[gnu::always_inline]] constexpr void ForEachStage(StageMask stages, Visitor&& visit) {
+    for (; stages != 0; stages &= stages - 1) visit(Stage{static_cast<uint8_t>(std::countr_zero(stages))});
+}
 
 }  // namespace CORE

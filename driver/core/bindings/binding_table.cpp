@@ -13,9 +13,8 @@ namespace {
 constexpr uint32_t kMemoryTableAlignment = ByFamily(32, 256);
 constexpr uint32_t kHardwareTableAlignment = ByFamily(64, 256);
 constexpr uint32_t kHardwareTableBytes = 512;
-
-// In the order of the pipeline.
-constexpr std::array kTableOrder = {Stage::Vertex, Stage::Hull, Stage::Domain, Stage::Geometry, Stage::Pixel};
+constexpr uint32_t kBlockEntries = 16;
+constexpr uint32_t kBlockBytes = kBlockEntries * sizeof(uint32_t);
 
 // Compute work runs while the pools are off, and has its tables beside the surface states.
 bool IsKeptByGpu(const Device& device, Stage stage) {
@@ -54,14 +53,8 @@ static_assert(SizeOf<MiRsControl, BindingTablePointers, MiRsControl> == kTablePo
 void BindingTable::Clear() {
     entries_.fill(0);
     changed_.fill(0);
-    clearedBlocks_ = kAllBlocks;
-}
-
-bool BindingTable::SetReach(uint32_t first, uint32_t end) {
-    first &= ~(kMemoryTableAlignment / sizeof entries_[0] - 1);
-    first_ = first;
-    end_ = end;
-    return first < knownFirst_ || end > knownEnd_;
+    cleared_ = kAllBlocks;
+    known_ = 0;
 }
 
 void BindingTable::NoteOverwritten(uint32_t entries) {
@@ -85,7 +78,7 @@ SpaceNeed BindingTable::Need(const Device& device, Stage stage) const {
 }
 
 void BindingTable::WriteEdits(CommandStream& stream, Stage stage) {
-    stream.Write(BindingTableEdits{stage, ChangedCount(), std::exchange(clearedBlocks_, 0)});
+    stream.Write(BindingTableEdits{stage, ChangedCount(), std::exchange(cleared_, 0)});
     for (uint32_t word = 0; word < changed_.size(); ++word) {
         for (uint32_t left = std::exchange(changed_[word], 0); left; left &= left - 1) {
             const uint32_t index = word * 32 + std::countr_zero(left);
@@ -94,21 +87,27 @@ void BindingTable::WriteEdits(CommandStream& stream, Stage stage) {
     }
 }
 
-// The table begins before what is written of it, as far as the heap does.
+// The table begins before the first block that is written, as far as the heap does.
 uint32_t BindingTable::WriteReached(Device& device, Stage stage) {
-    const uint32_t room = HeapOf(device, stage).used / sizeof entries_[0];
-    knownFirst_ = first_ <= room ? first_ : 0;
-    knownEnd_ = end_;
-    const std::span entries(entries_.data() + knownFirst_, knownEnd_ - knownFirst_);
-    return WriteToMemory(device, stage, entries) - knownFirst_ * sizeof entries_[0];
+    constexpr uint32_t kBlocksOfAlignment = std::max(kMemoryTableAlignment / kBlockBytes, 1u);
+    StateHeap& heap = HeapOf(device, stage);
+    const uint32_t end = std::bit_width(reached_);
+    uint32_t begin = std::min<uint32_t>(std::countr_zero(reached_), end) & ~(kBlocksOfAlignment - 1);
+    if (begin * kBlockBytes > heap.used) begin = 0;
+    const HeapSpace space = heap.Take((end - begin) * kBlockBytes, kMemoryTableAlignment);
+    for (uint32_t left = reached_; left != 0; left &= left - 1) {
+        const uint32_t block = std::countr_zero(left);
+        CopyLine(space.cpu + (block - begin) * kBlockBytes, &entries_[block * kBlockEntries]);
+    }
+    known_ = reached_;
+    return space.offset - begin * kBlockBytes;
 }
 
 void BindingTable::Emit(Device& device, Stage stage) {
     if (!IsKeptByGpu(device, stage)) return PointToMemory(device, stage, WriteReached(device, stage));
     WriteEdits(device.commands.stream, stage);
     EmitEditedTable(device, stage);
-    knownFirst_ = 0;
-    knownEnd_ = kEntries;
+    known_ = kAllBlocks;
 }
 
 uint32_t BindingTable::WriteForCompute(Device& device) {
@@ -130,25 +129,25 @@ void SetTableEntry(Device& device, Stage stage, uint32_t index, uint32_t surface
     BindingTable& table = device.bindings.At(stage).table;
     if (table[index] == surfaceState) return;
     table.Set(index, surfaceState);
-    device.marks.bindingTableDirty |= MaskOf(stage);
+    if (table.IsBehind()) device.marks.bindingTableDirty |= MaskOf(stage);
 }
 
-void SetTableReach(Device& device, Stage stage, uint32_t first, uint32_t end) {
-    if (device.bindings.At(stage).table.SetReach(first, end)) device.marks.bindingTableDirty |= MaskOf(stage);
+void SetTableReach(Device& device, Stage stage, TableBlocks blocks) {
+    BindingTable& table = device.bindings.At(stage).table;
+    table.SetReach(blocks);
+    if (table.IsBehind()) device.marks.bindingTableDirty |= MaskOf(stage);
 }
 
 SpaceNeed BindingTableNeed(const Device& device, StageMask stages) {
     SpaceNeed need{.commands = kBarrierBytes};
-    for (const Stage stage : kTableOrder)
-        if (stages & device.marks.bindingTableDirty & MaskOf(stage))
-            need += device.bindings.At(stage).table.Need(device, stage);
+    ForEachStage(stages & device.marks.bindingTableDirty,
+                 [&](Stage stage) { need += device.bindings.At(stage).table.Need(device, stage); });
     return need;
 }
 
 void EmitBindingTables(Device& device, StageMask stages) {
     const StageMask due = stages & device.marks.bindingTableDirty;
-    for (const Stage stage : kTableOrder)
-        if (due & MaskOf(stage)) device.bindings.At(stage).table.Emit(device, stage);
+    ForEachStage(due, [&](Stage stage) { device.bindings.At(stage).table.Emit(device, stage); });
     device.marks.bindingTableDirty &= ~due;
     if (kFamily == Family::Kin11 && due & MaskOf(Stage::Pixel)) FlushTargetStateCache(device);
 }

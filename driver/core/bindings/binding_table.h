@@ -14,6 +14,9 @@ struct CommandStream;
 struct Device;
 struct SpaceNeed;
 
+// Some of the 16 blocks of 16 entries, one bit each.
+using TableBlocks = uint32_t;
+
 class BindingTable {
 public:
     static constexpr uint32_t kEntries = 256;
@@ -22,12 +25,13 @@ public:
     void Set(uint32_t index, uint32_t surfaceState) {
         entries_[index] = surfaceState;
         changed_[index / 32] |= 1u << index % 32;
+        known_ &= ~(1u << index / 16);
     }
     uint32_t operator[](uint32_t index) const { return entries_[index]; }
 
-    // Entries that the stage's program can't reach need not be where the GPU reads them. True when some are missing
-    // there.
-    bool SetReach(uint32_t first, uint32_t end);
+    // Blocks that the stage's program can't reach need not be where the GPU reads them.
+    void SetReach(TableBlocks blocks) { reached_ = blocks; }
+    bool IsBehind() const { return reached_ & ~known_; }
 
     // The surface states are gone.
     void Clear();
@@ -48,17 +52,17 @@ private:
     void WriteEdits(CommandStream& stream, Stage stage);
 
     std::array<uint32_t, kEntries> entries_{};
-    uint32_t first_ = 0, end_ = kEntries;            // that the stage's program can reach
-    uint32_t knownFirst_ = 0, knownEnd_ = 0;         // that the GPU has
     std::array<uint32_t, kEntries / 32> changed_{};  // since the last edits, one bit for each entry
-    uint32_t clearedBlocks_ = 0;                     // of 16 entries, before the edits
+    TableBlocks cleared_ = 0;                        // before the edits
+    TableBlocks reached_ = kAllBlocks;               // by the stage's program
+    TableBlocks known_ = 0;                          // to the GPU
 };
 
-// Leads an entry to a surface state, or with 0 to none. The next draw brings the GPU the table.
+// Leads an entry to a surface state, or with 0 to none. The next draw that can reach it brings the GPU the table.
 void SetTableEntry(Device& device, Stage stage, uint32_t index, uint32_t surfaceState);
 
-// For whoever binds a program that reaches no entries but these. Until then it is all of them.
-void SetTableReach(Device& device, Stage stage, uint32_t first, uint32_t end);
+// For whoever binds a program that reaches no entries but those of these blocks. Until then it is all of them.
+void SetTableReach(Device& device, Stage stage, TableBlocks blocks);
 
 // For each draw, once everything is bound: points these stages to their tables, as far as those have changed. The need
 // is that of the same moment.

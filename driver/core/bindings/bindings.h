@@ -37,10 +37,7 @@ struct StageBindings {
     PushedConstants pushed;
     std::array<BoundConstants, kConstantBufferSlots> constants;
     std::array<SamplerSlot, kSamplerSlots> samplers;
-
-    // Slots that were set since whoever chooses the stage's program has last looked, and cleared them.
-    uint32_t changedConstants = 0;
-    std::array<uint32_t, kResourceSlots / 32> changedResources{};
+    uint32_t changedConstants = 0;  // slots, since whoever chooses the compute program has looked
 };
 
 struct BoundOutputs {

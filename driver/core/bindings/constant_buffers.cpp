@@ -22,7 +22,8 @@ BoundConstants PartOf(D3D10DDI_HRESOURCE hBuffer, const UINT* firstConstant, con
     return {hBuffer, first * kConstantBytes, std::min(*constants, all - first) * kConstantBytes};
 }
 
-void Leave(const BoundConstants& bound, Stage stage, uint32_t slot) {
+template <Stage stage>
+void Leave(const BoundConstants& bound, uint32_t slot) {
     Resource* const buffer = ResourceFrom(bound.hBuffer);
     if (!buffer) return;
     uint32_t& slots = buffer->boundCbSlots[static_cast<size_t>(stage)];
@@ -30,9 +31,10 @@ void Leave(const BoundConstants& bound, Stage stage, uint32_t slot) {
     if (slots == 0) buffer->boundMask &= ~AllOf(TraitsOf(stage).constants);
 }
 
-void Bind(Device& device, Stage stage, uint32_t slot, const BoundConstants& constants) {
+template <Stage stage>
+void Bind(Device& device, uint32_t slot, const BoundConstants& constants) {
     StageBindings& bindings = device.bindings.At(stage);
-    Leave(bindings.constants[slot], stage, slot);
+    Leave<stage>(bindings.constants[slot], slot);
     bindings.constants[slot] = constants;
     bindings.changedConstants |= 1u << slot;
     device.marks.cbRangesDirty |= MaskOf(stage);
@@ -54,13 +56,14 @@ uint32_t PutSurfaceState(Device& device, const BoundConstants& bound) {
     return AllocSurfaceState(device, state);
 }
 
-void SetConstantBuffers(Device& device, Stage stage, UINT firstSlot, UINT count, const D3D10DDI_HRESOURCE* phBuffers,
+template <Stage stage>
+void SetConstantBuffers(Device& device, UINT firstSlot, UINT count, const D3D10DDI_HRESOURCE* phBuffers,
                         const UINT* pFirstConstants, const UINT* pNumConstants) {
-    const StateGroup group = TraitsOf(stage).constants;
+    constexpr StateGroup group = TraitsOf(stage).constants;
     const auto buffers = WithinSlots(firstSlot, count, phBuffers, kConstantBufferSlots);
     const auto at = [](const UINT* values, uint32_t i) { return values ? values + i : nullptr; };
     for (uint32_t i = 0; i < buffers.size(); ++i)
-        Bind(device, stage, firstSlot + i, PartOf(buffers[i], at(pFirstConstants, i), at(pNumConstants, i)));
+        Bind<stage>(device, firstSlot + i, PartOf(buffers[i], at(pFirstConstants, i), at(pNumConstants, i)));
     if (IsLeftToDraw(device, group)) return;
 
     for (const D3D10DDI_HRESOURCE handle : buffers)
@@ -77,8 +80,9 @@ void SetConstantBuffers(Device& device, Stage stage, UINT firstSlot, UINT count,
 void SetComputeConstants(Device& device, uint32_t firstSlot, std::span<const D3D10DDI_HRESOURCE> buffers,
                          std::span<const UINT> firstConstants, std::span<const UINT> constants) {
     const bool hasRanges = !firstConstants.empty();
-    SetConstantBuffers(device, Stage::Compute, firstSlot, static_cast<UINT>(buffers.size()), buffers.data(),
-                       hasRanges ? firstConstants.data() : nullptr, hasRanges ? constants.data() : nullptr);
+    SetConstantBuffers<Stage::Compute>(device, firstSlot, static_cast<UINT>(buffers.size()), buffers.data(),
+                                       hasRanges ? firstConstants.data() : nullptr,
+                                       hasRanges ? constants.data() : nullptr);
 }
 
 }  // namespace
@@ -103,7 +107,7 @@ void ForgetConstantBuffer(Device& device, Resource& buffer) {
     void DDI_CALL prefix##SetConstantBuffers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,                  \
                                              const D3D10DDI_HRESOURCE* phBuffers, const UINT* pFirstConstant,       \
                                              const UINT* pNumConstants) {                                           \
-        SetConstantBuffers(DeviceFrom(hDevice), stage, startSlot, count, phBuffers, pFirstConstant, pNumConstants); \
+        SetConstantBuffers<stage>(DeviceFrom(hDevice), startSlot, count, phBuffers, pFirstConstant, pNumConstants); \
     }
 GRAPHICS_STAGES(SET_CONSTANT_BUFFERS)
 

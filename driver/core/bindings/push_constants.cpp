@@ -18,7 +18,6 @@ namespace {
 
 constexpr uint32_t kVectorBytes = 16;
 constexpr uint32_t kGatherAlignment = 64;
-constexpr std::array kOrder = {Stage::Pixel, Stage::Vertex, Stage::Geometry, Stage::Hull, Stage::Domain};
 
 constexpr uint32_t RegistersFor(size_t bytes) {
     return static_cast<uint32_t>((bytes + kConstantRegisterBytes - 1) / kConstantRegisterBytes);
@@ -33,10 +32,6 @@ uint32_t TableBytes(const PushedConstants& pushed) {
     if (pushed.describedUavs == 0) return 0;
     constexpr uint32_t kRow = SizeOf<UavParameters>;
     return RegistersFor(std::popcount(pushed.describedUavs) * kRow) * kConstantRegisterBytes;
-}
-
-StageMask DueStages(const Device& device) {
-    return (device.marks.cbRangesDirty | device.marks.driverConstantsDirty) & kAllGraphicsStages;
 }
 
 // The constant buffers that the vectors come from.
@@ -182,15 +177,15 @@ void EmitFor(Device& device, Stage stage) {
 HRESULT PreparePushConstants(Device& device) {
     if (device.traits.GathersConstants()) return S_OK;
     HRESULT hr = S_OK;
-    for (StageMask due = device.marks.cbRangesDirty & kAllGraphicsStages; due != 0; due &= due - 1) {
-        const StageBindings& bindings = device.bindings.stages[std::countr_zero(due)];
+    ForEachStage(device.marks.cbRangesDirty & kAllGraphicsStages, [&](Stage stage) {
+        const StageBindings& bindings = device.bindings.At(stage);
         ForEachBuffer(bindings, SlotsOf(bindings.pushed.vectors), [&](Resource& buffer) {
             if (!IsPending(device, buffer.main.lastWriteFence)) return;
             CpuMapping mapping;
             if (const HRESULT failure = mapping.Lock(device, LockFlags::Read, buffer.main); Failed(failure))
                 hr = failure;
         });
-    }
+    });
     return hr;
 }
 
@@ -198,21 +193,19 @@ SpaceNeed PushConstantNeed(const Device& device) {
     constexpr uint32_t kFixedCommands =
         SizeOf<PushConstants, GatherConstants, GatherEntries, MiRsControl, MiRsControl> + kBarrierBytes;
     SpaceNeed need;
-    for (StageMask due = DueStages(device); due != 0; due &= due - 1) {
-        const PushedConstants& pushed = device.bindings.stages[std::countr_zero(due)].pushed;
+    ForEachStage(device.marks.DueConstants(), [&](Stage stage) {
+        const PushedConstants& pushed = device.bindings.At(stage).pushed;
         const uint32_t vectorBytes = VectorRegisters(pushed) * kConstantRegisterBytes;
         need += {.commands = kFixedCommands + static_cast<uint32_t>(pushed.vectors.size_bytes()),
                  .dynamic = (OwnRegisters(pushed) + 4) * kConstantRegisterBytes + vectorBytes + TableBytes(pushed),
                  .gathered = device.traits.GathersConstants() ? vectorBytes + kGatherAlignment : 0};
-    }
+    });
     return need;
 }
 
 void EmitPushConstants(Device& device) {
-    const StageMask due = DueStages(device);
-    if (due == 0) return;
-    for (const Stage stage : kOrder)
-        if (due & MaskOf(stage)) EmitFor(device, stage);
+    const StageMask due = device.marks.DueConstants();
+    ForEachStage(due, [&](Stage stage) { EmitFor(device, stage); });
     device.marks.cbRangesDirty &= ~due;
     device.marks.driverConstantsDirty &= ~due;
 }

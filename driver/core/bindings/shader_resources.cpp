@@ -10,13 +10,13 @@ namespace {
 using Views = std::span<const D3D10DDI_HSHADERRESOURCEVIEW>;
 
 // What is owed to the resources may be drawn, so it comes before anything is bound.
-void PrepareToRead(Device& device, Views views, StateGroup group) {
+void PrepareToRead(Device& device, Views views, StateMask group) {
     for (const auto handle : views) {
         auto* const view = LivingView<ShaderResourceView>(handle);
         if (!view) continue;
         Resource& resource = *ResourceFrom(view->hResource);
         SettleForSampling(device, resource, *view);
-        resource.boundMask |= AllOf(group);
+        resource.boundMask |= group;
     }
 }
 
@@ -26,13 +26,12 @@ uint32_t PutSurfaceState(Device& device, ShaderResourceView& view) {
     return AllocSurfaceState(device, state);
 }
 
-void SetShaderResources(Device& device, Stage stage, uint32_t firstSlot, Views views) {
-    const StateGroup group = TraitsOf(stage).resources;
-    auto& changed = device.bindings.At(stage).changedResources;
-    for (uint32_t slot = firstSlot; slot < firstSlot + views.size(); ++slot) changed[slot / 32] |= 1u << slot % 32;
+template <Stage stage>
+void SetShaderResources(Device& device, uint32_t firstSlot, Views views) {
+    constexpr StateGroup group = TraitsOf(stage).resources;
     if (IsLeftToDraw(device, group)) return;
 
-    PrepareToRead(device, views, group);
+    PrepareToRead(device, views, AllOf(group));
     if (!CanBind(device, group, SurfacesNeed(views.size()))) return;
     for (uint32_t i = 0; i < views.size(); ++i) {
         auto* const view = LivingView<ShaderResourceView>(views[i]);
@@ -42,7 +41,7 @@ void SetShaderResources(Device& device, Stage stage, uint32_t firstSlot, Views v
 }
 
 void SetComputeResources(Device& device, uint32_t firstSlot, Views views) {
-    SetShaderResources(device, Stage::Compute, firstSlot, views);
+    SetShaderResources<Stage::Compute>(device, firstSlot, views);
 }
 
 }  // namespace
@@ -50,8 +49,8 @@ void SetComputeResources(Device& device, uint32_t firstSlot, Views views) {
 #define SET_SHADER_RESOURCES(prefix, stage)                                                        \
     void DDI_CALL prefix##SetShaderResources(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count, \
                                              const D3D10DDI_HSHADERRESOURCEVIEW* phViews) {        \
-        SetShaderResources(DeviceFrom(hDevice), stage, startSlot,                                  \
-                           WithinSlots(startSlot, count, phViews, kResourceSlots));                \
+        SetShaderResources<stage>(DeviceFrom(hDevice), startSlot,                                  \
+                                  WithinSlots(startSlot, count, phViews, kResourceSlots));         \
     }
 GRAPHICS_STAGES(SET_SHADER_RESOURCES)
 

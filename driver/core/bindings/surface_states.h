@@ -25,7 +25,7 @@ const SurfaceState& RelocateView(Device& device, UnorderedAccessView& view);
 // room.
 inline uint32_t AllocSurfaceState(Device& device, const SurfaceState& state) {
     const HeapSpace space = device.commands.surfaceHeap.Take(sizeof state, sizeof state);
-    StoreDwords(reinterpret_cast<uint32_t*>(space.cpu), state.Dwords());
+    CopyLine(space.cpu, state.dwords.data());
     return space.offset;
 }
 

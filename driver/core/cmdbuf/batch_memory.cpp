@@ -134,7 +134,7 @@ void RewindHeaps(Device& device) {
         PointTo(commands.*place.heap, memory, SizeOfMemory(memory));
     }
     auto* const start = reinterpret_cast<uint32_t*>(commands.commandHeap.cpu);
-    commands.stream = {start, start, commands.commandHeap.size, kCommandReserve};
+    commands.stream = {start, commands.commandHeap.size, kCommandReserve};
 }
 
 // --- heaps ---------------------------------------------------------------------------------------------------------

@@ -9,18 +9,20 @@
 namespace CORE {
 
 struct CommandStream {
+    CommandStream() = default;
+    // Both in bytes; the reserve is kept free for what ends a batch.
+    CommandStream(uint32_t* start, uint32_t bytes, uint32_t reserve)
+        : base(start), next(start), end(start + (bytes - reserve) / sizeof *start), size(bytes) {}
+
     uint32_t* base = nullptr;
     uint32_t* next = nullptr;  // a pointer, so that the stores through it can't touch it and it stays in a register
+    uint32_t* end = nullptr;   // where the reserve begins
     uint32_t size = 0;         // bytes of the whole buffer
-    uint32_t reserve = 0;      // bytes kept free for what ends a batch
 
     uint32_t Offset() const { return static_cast<uint32_t>(next - base) * sizeof(uint32_t); }
 
     // Bytes that may be written before the reserve begins.
-    uint32_t Room() const {
-        const uint32_t used = Offset() + reserve;
-        return used < size ? size - used : 0;
-    }
+    uint32_t Room() const { return next < end ? static_cast<uint32_t>(end - next) * sizeof(uint32_t) : 0; }
 
     // The caller has made sure of room for all that it writes; only debug builds check again.
     template <Encodable... Commands>

@@ -103,7 +103,7 @@ void SettleModes(Device& device, bool isSubmitted) {
 void LoseDevice(Device& device) {
     device.removed = true;
     RewindHeaps(device);
-    device.commands.stream.reserve = device.commands.stream.size;
+    device.commands.stream.end = device.commands.stream.base;
 }
 
 }  // namespace

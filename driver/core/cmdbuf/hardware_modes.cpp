@@ -11,7 +11,6 @@ namespace CORE {
 namespace {
 
 constexpr uint32_t kNoDisplayPipe = 60;  // whichever shows the surface
-constexpr uint32_t kStallPeriod = 32;
 
 // The place of each slice's hashed unit.
 uint32_t HashingOfUnits(const AdapterInfo& info) {
@@ -93,17 +92,6 @@ void RestoreDrawModes(Device& device, bool bit5Of7004) {
     if (!bit5Of7004) return;
     device.modes.bit5Of7004 = true;
     LoadMode(device, Register::Reg7004, kBit5Of7004On);
-}
-
-void WritePrimitive(Device& device, const Primitive& primitive) {
-    CommandBuffer& commands = device.commands;
-    const bool stall =
-        device.adapter.info.Has(adapter_info::kPeriodicStall) && ++device.modes.primitives % kStallPeriod == 0;
-    if (stall) commands.stream.Write(PipeControl{CsStall});
-    commands.submitData.content |= device.modes.contentOfDraws;
-    commands.stream.Write(primitive);
-    if (stall) commands.stream.Write(PipeControl{CsStall});
-    ForgetBarriers(device);
 }
 
 }  // namespace CORE

@@ -3,7 +3,6 @@
 
 #include "companions/surface_layout.h"
 #include "driver/core/hardware/commands/pipeline.h"
-#include "driver/core/hardware/commands/primitive.h"
 #include "kernel_driver/adapter_info.h"
 
 #include <optional>
@@ -39,8 +38,5 @@ void WaitForFlip(Device& device);
 // Around internal passes. What the first one answers goes to the second.
 bool LeaveDrawModes(Device& device);
 void RestoreDrawModes(Device& device, bool bit5Of7004);
-
-// A primitive with the stalls that some adapters need around it.
-void WritePrimitive(Device& device, const Primitive& primitive);
 
 }  // namespace CORE

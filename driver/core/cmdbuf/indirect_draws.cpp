@@ -81,7 +81,7 @@ HRESULT StartDispatches(Device& device, IndirectDrawHelper& helper) {
         const HRESULT hr = CreateHeapMemory(device, AllocationKind::CommandBuffer, size, helper.dispatchMemory);
         if (Failed(hr)) return hr;
         auto* const start = reinterpret_cast<uint32_t*>(helper.dispatchMemory.cpuAddress);
-        dispatches = {start, start, size, SizeOf<MiBatchBufferEnd>};
+        dispatches = {start, size, SizeOf<MiBatchBufferEnd>};
     }
     SwitchPipeline(device);
     EmitBarrier(device, Barrier::FullCacheFlush);

@@ -29,7 +29,7 @@ struct SpaceNeed {
 
 inline constexpr uint32_t kKeptFreeCommands = 4096;
 
-inline bool HasRoom(const CommandBuffer& commands, const SpaceNeed& need) {
+[[gnu::always_inline]] inline bool HasRoom(const CommandBuffer& commands, const SpaceNeed& need) {
     const auto fits = [](const StateHeap& heap, uint32_t bytes) { return bytes == 0 || heap.HasRoom(bytes); };
     return std::max(need.commands, kKeptFreeCommands) <= commands.stream.Room() &&
            fits(commands.dynamicHeap, need.dynamic) && fits(commands.surfaceHeap, need.surfaces) &&

@@ -61,6 +61,9 @@ struct StateMarks {
     StageMask driverConstantsDirty = 0;
     StageMask urbDirty = 0;
 
+    // Stages whose constants in registers aren't those that are bound.
+    StageMask DueConstants() const { return (cbRangesDirty | driverConstantsDirty) & kAllGraphicsStages; }
+
     // While the runtime sends a group again, a flush must leave the groups before it marked.
     bool refreshActive = false;
     bool flushedDuringRefresh = false;

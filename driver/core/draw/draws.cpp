@@ -14,7 +14,7 @@ namespace CORE {
 
 namespace {
 
-void DrawPrimitive(Device& device, Primitive primitive) {
+[[gnu::always_inline]] inline void DrawPrimitive(Device& device, const Primitive& primitive) {
     if (!ValidateDrawState(device, primitive.instances == 1)) return;
     WritePrimitive(device, AsBound(device, primitive));
     FinishDraw(device);

@@ -25,28 +25,38 @@ constexpr StateMask kStateOfAll =
             StateGroup::DepthStencil, StateGroup::Outputs});
 
 // What is bound to a stage matters only while the stage is on. By the mask of those that are.
-constexpr auto kStateOfStages = [] {
+constexpr auto kWantedState = [] {
     std::array<StateMask, kAllGraphicsStages + 1> state{};
     for (StageMask on = 0; on < state.size(); ++on) {
-        state[on] = kStateOfAll;
-        for (StageMask left = on; left != 0; left &= left - 1) {
-            const StageTraits& traits = kStageTraits[std::countr_zero(left)];
+        state[on] = kStateOfAll | kShaderGroups;
+        ForEachStage(on, [&](Stage stage) {
+            const StageTraits& traits = TraitsOf(stage);
             state[on] |= AllOf(traits.samplers) | AllOf(traits.constants) | AllOf(traits.resources);
-        }
+        });
     }
     return state;
 }();
 
 StateMask MarkedState(const Device& device) {
-    return device.marks.stateDirty & kStateOfStages[device.shaders.on];
+    return device.marks.stateDirty & kWantedState[device.shaders.on];
 }
 
 bool IsStateMissing(const Device& device) {
-    return device.marks.stateDirty & (kShaderGroups | kStateOfStages[device.shaders.on]) ||
-           device.marks.stageDirty & kAllGraphicsStages;
+    return device.marks.stageDirty & kAllGraphicsStages || MarkedState(device);
 }
 
-// Groups know what the ones before them have bound, so that few are sent twice.
+// Which stages can draw together, one bit for each mask of them. A program is missing when its memory was refused; and
+// of the two that make triangles of patches, neither can do without the other.
+constexpr uint32_t kDrawable = [] {
+    uint32_t drawable = 0;
+    for (StageMask on = 0; on <= kAllGraphicsStages; ++on) {
+        const bool makesPatches = on & MaskOf(Stage::Hull), takesPatches = on & MaskOf(Stage::Domain);
+        drawable |= uint32_t{on & MaskOf(Stage::Vertex) && makesPatches == takesPatches} << on;
+    }
+    return drawable;
+}();
+
+// Groups know what the ones before them have bound, so that few are sent twice. The programs are chosen already.
 StateGroup NextGroup(const Device& device) {
     const StageMask stages = device.marks.stageDirty & kAllGraphicsStages;
     if (stages) return kStageTraits[std::countr_zero(stages)].shader;
@@ -55,11 +65,13 @@ StateGroup NextGroup(const Device& device) {
 }
 
 // Ends early when the batch goes away, with all that it had. On failure, already reported, the group stays marked.
-HRESULT SendMissingState(Device& device) {
+[[gnu::noinline]] HRESULT SendMissingState(Device& device) {
     const uint64_t batch = device.commands.batchFence;
     while (IsStateMissing(device) && device.commands.batchFence == batch) {
-        ChoosePrograms(device);
-        if (!IsStateMissing(device)) break;
+        if (device.marks.stateDirty & kShaderGroups) {
+            ChoosePrograms(device);
+            continue;
+        }
         const StateGroup group = NextGroup(device);
         const StatePlace place = PlaceOfState(device);
         device.live.Send(device, group);
@@ -77,10 +89,10 @@ StageMask DueTables(const Device& device) {
     return device.marks.bindingTableDirty & device.shaders.on;
 }
 
-SpaceNeed OwnNeed(const Device& device) {
+[[gnu::always_inline]] inline SpaceNeed OwnNeed(const Device& device) {
     SpaceNeed need{.commands = kOwnBytes};
     if (const StageMask due = DueTables(device)) need += BindingTableNeed(device, due);
-    need += PushConstantNeed(device);
+    if (device.marks.DueConstants()) need += PushConstantNeed(device);
     return need;
 }
 
@@ -88,7 +100,7 @@ void WriteOwnState(Device& device) {
     ReturnTo3DPipeline(device);
     if (device.marks.urbDirty) DivideVertexSpace(device);
     if (const StageMask due = DueTables(device)) EmitBindingTables(device, due);
-    EmitPushConstants(device);
+    if (device.marks.DueConstants()) EmitPushConstants(device);
     RepeatHullStage(device);
     if (device.shaders.writeUavs) EmitBarrier(device, Barrier::RenderTargetFlush);  // the draws before may write there
 }
@@ -112,11 +124,14 @@ bool ValidateDrawState(Device& device, bool hasOneInstance) {
     // Making room may lose what was sent before. The second round has nearly a whole batch to itself.
     for (uint32_t round = 0; round < kMostRounds; ++round) {
         if (round >= 2 && Failed(EnlargeHeaps(device))) return false;
-        if (Failed(SendMissingState(device))) return false;
-        if (IsStateMissing(device)) continue;
-        if (!device.shaders.Has(Stage::Vertex)) return false;
-        if (Failed(PreparePushConstants(device)) || Failed(EnsureSpace(device, OwnNeed(device)))) return false;
-        if (IsStateMissing(device)) continue;
+        if (IsStateMissing(device)) {
+            if (Failed(SendMissingState(device))) return false;
+            if (IsStateMissing(device)) continue;
+        }
+        if (!(kDrawable >> device.shaders.on & 1)) return false;
+        if (device.marks.DueConstants() && Failed(PreparePushConstants(device))) return false;
+        if (Failed(EnsureSpace(device, OwnNeed(device)))) return false;
+        if (device.marks.stageDirty & kAllGraphicsStages) continue;  // as whatever loses state marks them
         WriteOwnState(device);
         return true;
     }
@@ -126,22 +141,13 @@ bool ValidateDrawState(Device& device, bool hasOneInstance) {
 
 // --- the primitive ---------------------------------------------------------------------------------------------------
 
-Primitive AsBound(const Device& device, Primitive primitive) {
-    const StageMask writers = device.shaders.writeUavs;
-    const bool onlyBeforePixels =
-        kFamily == Family::Kin11 && device.adapter.info.Has(adapter_info::kPixelUavsNeedNoCoherency);
-    primitive.predicated = device.predicationEnabled;
-    primitive.uavCoherency = onlyBeforePixels ? writers && !(writers & MaskOf(Stage::Pixel)) : writers != 0;
-    return primitive;
-}
-
 void FinishDraw(Device& device) {
     // With this much waiting, a GPU that is about to run dry should have it.
     constexpr uint32_t kWorthSubmitting = 0x4000;
     CommandBuffer& commands = device.commands;
-    const SpaceNeed least{.commands = 1, .dynamic = 1, .surfaces = 1};
-    if (!HasRoom(commands, least) || commands.referencedBytes >= commands.batchMemoryBudget) [[unlikely]]
-        EnsureSpace(device, least);
+    if (commands.stream.Room() < kKeptFreeCommands || commands.dynamicHeap.IsNearlyFull() ||
+        commands.surfaceHeap.IsNearlyFull() || commands.referencedBytes >= commands.batchMemoryBudget) [[unlikely]]
+        EnsureSpace(device, {.commands = 1, .dynamic = 1, .surfaces = 1});
     else if (commands.stream.Offset() > kWorthSubmitting &&
              commands.lastSubmittedFence <= CompletedFence(device.memory) + 1) [[unlikely]]
         FlushDevice(device);

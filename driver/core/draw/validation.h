@@ -1,8 +1,8 @@
 // The way of a draw to its primitive.
 #pragma once
 
+#include "driver/core/cmdbuf/primitive.h"
 #include "driver/core/device/device.h"
-#include "driver/core/hardware/commands/primitive.h"
 
 namespace CORE {
 
@@ -14,7 +14,14 @@ inline constexpr uint32_t kPrimitiveBytes = 512;
 [[nodiscard]] bool ValidateDrawState(Device& device, bool hasOneInstance);
 
 // The primitive as it has to be for what is bound now.
-Primitive AsBound(const Device& device, Primitive primitive);
+[[gnu::always_inline]] inline Primitive AsBound(const Device& device, Primitive primitive) {
+    const StageMask writers = device.shaders.writeUavs;
+    const bool onlyBeforePixels =
+        kFamily == Family::Kin11 && device.adapter.info.Has(adapter_info::kPixelUavsNeedNoCoherency);
+    primitive.predicated = device.predicationEnabled;
+    primitive.uavCoherency = onlyBeforePixels ? writers && !(writers & MaskOf(Stage::Pixel)) : writers != 0;
+    return primitive;
+}
 
 // For after every primitive, and after recorded dispatches that had to run: ends a batch that is as good as full, and
 // gives a GPU that runs dry its next work.

@@ -3,6 +3,7 @@
 #include "driver/core/bindings/surface_states.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
+#include "driver/core/cmdbuf/primitive.h"
 #include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/hardware/commands/state_pointers.h"
 #include "driver/core/hardware/records/blend.h"

@@ -84,6 +84,7 @@ void Improve(Device& device, ShaderObject& shader) {
 
 PlacedProgram* WaitForProgram(Device& device, ShaderObject& shader) {
     WaitForCompileJob(device, *shader.program);
+    if (shader.program->LacksMemory()) RunCompileJob(device, *shader.program);
     if (!shader.program->IsDone()) {
         if (!std::exchange(shader.failureReported, true))
             ReportError(device, shader.program->Result(), CompileTraitsOf(shader.stage).site);
@@ -93,6 +94,10 @@ PlacedProgram* WaitForProgram(Device& device, ShaderObject& shader) {
     Improve(device, shader);
     shader.program->TellCacheOfUse();
     return SelectedProgram(shader);
+}
+
+bool MayGetProgram(const ShaderObject& shader) {
+    return shader.variants.isPending || shader.program->LacksMemory();
 }
 
 PlacedProgram* SelectedProgram(ShaderObject& shader) {

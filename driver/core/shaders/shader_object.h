@@ -45,7 +45,8 @@ public:
 
     const CompileOptions& Options() const { return options_.Get(); }
     ShaderCache::Key Key() const { return key_.value_or(ShaderCache::Key()); }
-    bool IsThorough() const;  // of a job that is done: more effort would gain nothing
+    bool IsThorough() const;   // of a job that is done: more effort would gain nothing
+    bool LacksMemory() const;  // it is compiled, and wants only to be run again
 
     // Only for whoever has found the job done. It is empty when the shader has nothing to run.
     PlacedProgram program;
@@ -130,6 +131,9 @@ struct alignas(16) ShaderObject {
     // Unless it may be compiled once more.
     void DropSource(const CompiledProgram* compiled);
 };
+
+// Whether the next look may find a program that this one hasn't.
+bool MayGetProgram(const ShaderObject& shader);
 
 inline ShaderObject* ShaderFrom(D3D10DDI_HSHADER handle) {
     return ObjectIn<ShaderObject>(handle.pDrvPrivate);

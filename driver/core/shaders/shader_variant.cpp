@@ -43,6 +43,10 @@ bool ShaderVariant::IsThorough() const {
     return static_cast<const CompiledPixelProgram&>(*compiled_).keepsEffort;
 }
 
+bool ShaderVariant::LacksMemory() const {
+    return GetState() == State::Failed && compiled_ && compiled_->HasKernel();
+}
+
 // --- the cache -------------------------------------------------------------------------------------------------------
 
 // Shaders that came without signatures are not worth a place, but compute shaders never have any.

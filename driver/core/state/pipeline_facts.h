@@ -41,6 +41,8 @@ struct PipelineFacts {
     Fact<bool, StateGroup::Rasterizer, StateGroup::Viewports, StateGroup::Scissors> choosesViewport;  // the same
     Fact<uint8_t, StateGroup::Blend> pixelOutputs;  // targets that the pixel shader writes, one bit each
 
+    Fact<uint8_t, StateGroup::Topology> patchPoints;  // that the hull shader reads, where the topology has to fit; or 0
+
     bool pixelsDependOnCulling = false;  // another program of the pixel shader fits better when triangles are culled
     bool makesRectangles = false;        // a geometry shader, where everything else allows it
 
@@ -67,7 +69,6 @@ struct PipelineFacts {
     // --- of the input
     // -------------------------------------------------------------------------------------------------
 
-    uint32_t topology = 0;              // as the application set it
     D3D10DDI_HRESOURCE drawAutoSource;  // the buffer in slot 0, if stream output can have filled it
 };
 

@@ -4,11 +4,12 @@
 
 namespace CORE {
 
+// A hull shader may insist on its patches.
 void DDI_CALL IaSetTopology(D3D10DDI_HDEVICE hDevice, D3D10_DDI_PRIMITIVE_TOPOLOGY topology) {
     Device& device = DeviceFrom(hDevice);
-    device.facts.topology = topology;
     if (Failed(BeginGraphicsCall(device, {.commands = SizeOf<VfTopology>}))) return;
-    device.commands.stream.Write(VfTopology{TopologyCode(topology)});
+    const uint32_t points = device.facts.patchPoints;
+    device.commands.stream.Write(VfTopology{TopologyCode(points ? kTopologyBeforePatches + points : topology)});
     device.marks.Sent(StateGroup::Topology);
 }
 

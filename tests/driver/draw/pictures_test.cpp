@@ -249,62 +249,90 @@ TEST_P(Pictures, GeometryShader) {
     EXPECT_EQ(drawing.Picture(), PaintWhere([](UINT x, UINT y) { return x == 3 && y == 2; }));
 }
 
-// A patch of one point becomes a grid over the target, every second line and column of it.
-TEST_P(Pictures, Tessellation) {
-    auto hull = ShaderFromText(R"(
-        hs_5_0
-        hs_decls
-        dcl_input_control_point_count 1
-        dcl_output_control_point_count 1
-        dcl_tessellator_domain domain_quad
-        dcl_tessellator_partitioning partitioning_integer
-        dcl_tessellator_output_primitive output_point
-        hs_fork_phase
-        dcl_output_siv o0.x, finalQuadUeq0EdgeTessFactor
-        mov o0.x, l(7.0)
-        ret
-        hs_fork_phase
-        dcl_output_siv o1.x, finalQuadVeq0EdgeTessFactor
-        mov o1.x, l(7.0)
-        ret
-        hs_fork_phase
-        dcl_output_siv o2.x, finalQuadUeq1EdgeTessFactor
-        mov o2.x, l(7.0)
-        ret
-        hs_fork_phase
-        dcl_output_siv o3.x, finalQuadVeq1EdgeTessFactor
-        mov o3.x, l(7.0)
-        ret
-        hs_fork_phase
-        dcl_output_siv o4.x, finalQuadUInsideTessFactor
-        mov o4.x, l(7.0)
-        ret
-        hs_fork_phase
-        dcl_output_siv o5.x, finalQuadVInsideTessFactor
-        mov o5.x, l(7.0)
-        ret
-    )");
+// Makes a grid of a patch of one point: every second line and column of the target.
+constexpr std::string_view kGridHull = R"(
+    hs_5_0
+    hs_decls
+    dcl_input_control_point_count 1
+    dcl_output_control_point_count 1
+    dcl_tessellator_domain domain_quad
+    dcl_tessellator_partitioning partitioning_integer
+    dcl_tessellator_output_primitive output_point
+    hs_fork_phase
+    dcl_output_siv o0.x, finalQuadUeq0EdgeTessFactor
+    mov o0.x, l(7.0)
+    ret
+    hs_fork_phase
+    dcl_output_siv o1.x, finalQuadVeq0EdgeTessFactor
+    mov o1.x, l(7.0)
+    ret
+    hs_fork_phase
+    dcl_output_siv o2.x, finalQuadUeq1EdgeTessFactor
+    mov o2.x, l(7.0)
+    ret
+    hs_fork_phase
+    dcl_output_siv o3.x, finalQuadVeq1EdgeTessFactor
+    mov o3.x, l(7.0)
+    ret
+    hs_fork_phase
+    dcl_output_siv o4.x, finalQuadUInsideTessFactor
+    mov o4.x, l(7.0)
+    ret
+    hs_fork_phase
+    dcl_output_siv o5.x, finalQuadVInsideTessFactor
+    mov o5.x, l(7.0)
+    ret
+)";
+constexpr std::string_view kGridDomain = R"(
+    ds_5_0
+    dcl_input_control_point_count 1
+    dcl_tessellator_domain domain_quad
+    dcl_input vDomain.xy
+    dcl_input vicp[1][0].xyzw
+    dcl_output_siv o0.xyzw, position
+    dcl_temps 1
+    mul r0.xy, vDomain.xyxx, l(1.75, -1.75, 0.0, 0.0)
+    add o0.xy, r0.xyxx, vicp[0][0].xyxx
+    mov o0.zw, vicp[0][0].zzzw
+    ret
+)";
+
+void SetGrid(Drawing& drawing) {
+    host::Device& device = drawing.device;
+    host::Shader hull = ShaderFromText(kGridHull);
     hull.outputs = ShaderFromText(kPassPosition).outputs;  // the point is passed on
     device.HsSetShader(device.Create(hull));
-    device.DsSetShader(Shader(R"(
-        ds_5_0
-        dcl_input_control_point_count 1
-        dcl_tessellator_domain domain_quad
-        dcl_input vDomain.xy
-        dcl_input vicp[1][0].xyzw
-        dcl_output_siv o0.xyzw, position
-        dcl_temps 1
-        mul r0.xy, vDomain.xyxx, l(1.75, -1.75, 0.0, 0.0)
-        add o0.xy, r0.xyxx, vicp[0][0].xyxx
-        mov o0.zw, vicp[0][0].zzzw
-        ret
-    )"));
+    device.DsSetShader(device.Create(ShaderFromText(kGridDomain)));
     drawing.SetShaders(kPassPosition, kWhitePixels);
-    device.IaSetTopology(D3D11_DDI_PRIMITIVE_TOPOLOGY_1_CONTROL_POINT_PATCHLIST);
     drawing.SetVertices({{-1 + 1 / 16.0f, 1 - 1 / 16.0f}});
     device.ClearRenderTargetView(drawing.view, kRed.data());
+}
+bool IsOnGrid(UINT x, UINT y) {
+    return x % 2 == 0 && y % 2 == 0;
+}
+
+TEST_P(Pictures, Tessellation) {
+    SetGrid(drawing);
+    device.IaSetTopology(D3D11_DDI_PRIMITIVE_TOPOLOGY_1_CONTROL_POINT_PATCHLIST);
     device.Draw(1, 0);
-    EXPECT_EQ(drawing.Picture(), PaintWhere([](UINT x, UINT y) { return x % 2 == 0 && y % 2 == 0; }));
+    EXPECT_EQ(drawing.Picture(), PaintWhere(IsOnGrid));
+}
+
+// Some adapters can't do with other patches than the hull shader has, and get those whatever the application says.
+TEST_P(Pictures, PatchesOfTheHullShader) {
+    host::Adapter strict(InfoWith(GetParam().family, {adapter_info::kPatchesOfHullShader}));
+    host::Device other(strict);
+    Drawing grid(other, kSize, kSize);
+    SetGrid(grid);
+    other.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
+    other.Draw(1, 0);
+    EXPECT_EQ(grid.Picture(), PaintWhere(IsOnGrid));
+
+    other.HsSetShader({});
+    other.DsSetShader({});
+    grid.SetVertices({{-1, 1}, {3, 1}, {-1, -3}});
+    other.Draw(3, 0);
+    EXPECT_EQ(grid.Picture(), Paint([](UINT, UINT) { return kWhiteTexel; }));
 }
 
 // --- beside the target -----------------------------------------------------------------------------------------------

@@ -28,9 +28,10 @@ inline constexpr std::array<uint8_t, 14> kTopology = {
 };
 
 // From the runtime's topologies; 33 to 64 are patches of 1 to 32 points.
+inline constexpr uint32_t kTopologyBeforePatches = 32;
 constexpr uint32_t TopologyCode(uint32_t topology) {
     if (topology < kTopology.size()) return kTopology[topology];
-    return topology > 32 && topology <= 64 ? topology - 1 : kPointList;
+    return topology > kTopologyBeforePatches && topology <= 64 ? topology - 1 : kPointList;
 }
 static_assert(TopologyCode(13) == 0x0C && TopologyCode(32) == 0x01 && TopologyCode(64) == 0x3F);
 

@@ -26,7 +26,7 @@ struct BoundShaders {
     StageMask on = 0;              // stages that have a program,
     StageMask writeUavs = 0;       // those whose program writes unordered-access views,
     StageMask countInstances = 0;  // those whose program depends on whether a draw has one instance or several,
-    StageMask awaitVariant = 0;    // and those for which a better one is being compiled
+    StageMask tryAgain = 0;        // and those for which the next draw may find a better one, or memory for one
 
     BoundShader& At(Stage stage) { return stages[static_cast<size_t>(stage)]; }
     const BoundShader& At(Stage stage) const { return stages[static_cast<size_t>(stage)]; }

@@ -20,7 +20,11 @@ void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter co
 }
 constexpr auto kUnbound = Join(kUnboundHullStage, Tessellator{});
 
-void Note(Device&, const CompiledProgram*) {}
+void Note(Device& device, const CompiledProgram* program) {
+    const bool matters = program && device.adapter.info.Has(adapter_info::kPatchesOfHullShader);
+    const uint32_t points = matters ? static_cast<const CompiledHullProgram*>(program)->inputControlPoints : 0;
+    device.facts.patchPoints.Set(device.marks.stateDirty, static_cast<uint8_t>(points));
+}
 
 // Finer or coarser tessellation than the application asks for.
 void Fit(const Device& device, const CompiledProgram&, VariantWish& wish) {

@@ -81,7 +81,10 @@ bool IsReady(Device& device, Stage stage, ShaderObject& shader, PlacedProgram& p
 }
 
 void TakeProgram(Device& device, Stage stage, ShaderObject* shader, PlacedProgram* program) {
-    if (program && !IsReady(device, stage, *shader, *program)) program = nullptr;
+    if (program && !IsReady(device, stage, *shader, *program)) {
+        program = nullptr;
+        SetBit(device.shaders.tryAgain, stage, true);
+    }
     BoundShader& bound = device.shaders.At(stage);
     StageMask& stageDirty = device.marks.stageDirty;
     const bool fitted = stage == Stage::Geometry && program && FitRectangles(device, *program);
@@ -157,17 +160,16 @@ constexpr std::pair<Stage, ShaderSetters> kChoosers[] = {
 void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) {
     ShaderObject* const shader = ShaderFrom(hShader);
     PlacedProgram* const program = shader ? FindProgram(device, stage, *shader) : nullptr;
-    SetBit(device.shaders.awaitVariant, stage, shader && shader->variants.isPending);
+    SetBit(device.shaders.tryAgain, stage, shader && MayGetProgram(*shader));
     TakeProgram(device, stage, shader, program);
 }
 
 // Whatever a draw changes that programs depend on.
 void MarkForDraw(Device& device, bool drawsOneInstance) {
     BoundShaders& shaders = device.shaders;
-    StageMask stages = shaders.awaitVariant;
+    StageMask stages = shaders.tryAgain;
     if (std::exchange(shaders.drawsOneInstance, drawsOneInstance) != drawsOneInstance) stages |= shaders.countInstances;
-    for (; stages != 0; stages &= stages - 1)
-        device.marks.stateDirty |= MaskOf(kStageTraits[std::countr_zero(stages)].shader);
+    ForEachStage(stages, [&](Stage stage) { device.marks.stateDirty |= MaskOf(TraitsOf(stage).shader); });
 }
 
 void ChoosePrograms(Device& device) {

@@ -52,37 +52,27 @@ void BindSystemRoutine(Device& device) {
         SetTableEntry(device, Stage(stage), kNullTargetIndex, offset);
 }
 
-// Entries of the table that the program can reach: nobody else's have to be written.
-class TableReach {
-public:
-    TableReach(Stage stage, const CompiledProgram& program) {
-        if (stage == Stage::Pixel) Add(kNullTargetIndex, kFirstTargetIndex + kRenderTargets);
-        for (uint32_t i = 0; i < program.usedViews.size(); ++i)
-            AddSlots(kFirstResourceIndex + 32 * i, program.usedViews[i]);
-        AddSlots(kFirstUavIndex, program.usedUavs);
-        AddSlots(kFirstConstantBufferIndex, program.usedConstantBuffers);
-        if (!program.immediateConstants.empty()) AddSlots(kImmediateConstantsIndex, 1);
-        if (program.interfaceDataSize) AddSlots(kInterfaceDataIndex, 1);
-    }
+// Blocks of the table that hold these slots of something that begins there.
+TableBlocks BlocksOf(uint32_t firstIndex, uint64_t slots) {
+    TableBlocks blocks = 0;
+    for (uint32_t block = firstIndex / 16; slots != 0; slots >>= 16, ++block)
+        blocks |= uint32_t{(slots & 0xFFFF) != 0} << block;
+    return blocks;
+}
 
-    void Add(uint32_t from, uint32_t to) {
-        first = std::min(first, from);
-        end = std::max(end, to);
-    }
-    uint32_t first = BindingTable::kEntries, end = 0;
-
-private:
-    void AddSlots(uint32_t index, uint64_t slots) {
-        if (slots) Add(index + std::countr_zero(slots), index + std::bit_width(slots));
-    }
-};
-
-void SetReach(Device& device, Stage stage, const PlacedProgram* program) {
-    if (!program) return;
-    TableReach reach(stage, *program->compiled);
-    if (device.tool) reach.Add(kToolBufferIndex, kToolBufferIndex + 1);
-    if (device.compiler->systemRoutine.data) reach.Add(kNullTargetIndex, kNullTargetIndex + 1);
-    SetTableReach(device, stage, std::min(reach.first, reach.end), reach.end);
+// What the program can reach of its table. Nobody needs the rest.
+void SetReach(Device& device, Stage stage, const PlacedProgram* placed) {
+    if (!placed) return;
+    const CompiledProgram& program = *placed->compiled;
+    TableBlocks blocks =
+        BlocksOf(kFirstUavIndex, program.usedUavs) | BlocksOf(kFirstConstantBufferIndex, program.usedConstantBuffers);
+    for (uint32_t i = 0; i < program.usedViews.size(); ++i)
+        blocks |= BlocksOf(kFirstResourceIndex + 32 * i, program.usedViews[i]);
+    if (!program.immediateConstants.empty()) blocks |= BlocksOf(kImmediateConstantsIndex, 1);
+    if (program.interfaceDataSize) blocks |= BlocksOf(kInterfaceDataIndex, 1);
+    if (device.tool) blocks |= BlocksOf(kToolBufferIndex, 1);
+    if (stage == Stage::Pixel || device.compiler->systemRoutine.data) blocks |= BlocksOf(kNullTargetIndex, 1);
+    SetTableReach(device, stage, blocks);
 }
 
 // --- constants in registers ------------------------------------------------------------------------------------------
