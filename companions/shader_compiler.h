@@ -49,8 +49,16 @@ struct BoundView {
 };
 static_assert(sizeof(BoundView) == 36);
 
-// How a shader is compiled. Equal source and options give equal programs, so both make the key of the cache; the two
-// fields at the end change nothing in a program.
+// What an application asks of one pixel shader beyond its tokens.
+struct ShaderRequest {
+    bool isOwnProgram = false;     // which no other shader shares through the cache
+    uint32_t shadersToFollow = 0;  // of which the same is asked
+    uint32_t customFlags = 0;
+    std::array<uint32_t, 4> customWords{};
+};
+
+// How a shader is compiled. Equal source and options give equal programs, so both make the key of the cache; the three
+// fields at the end don't count.
 struct CompileOptions {
     enum class Effort : uint32_t { Full = 0, Second = 1, Quick = 3 };
 
@@ -67,8 +75,9 @@ struct CompileOptions {
     std::span<const BoundSampler> samplers;    // of the slots in a program's `specializedSamplers`
     std::span<const BoundView> views;          // of the slots in a program's `specializedViews`
 
-    uint32_t toolHandle = 0;          // of an attached instrumentation tool
-    const void* debugInfo = nullptr;  // chunk of the shader's container, header included
+    const ShaderRequest* request = nullptr;  // pixel
+    uint32_t toolHandle = 0;                 // of an attached instrumentation tool
+    const void* debugInfo = nullptr;         // chunk of the shader's container, header included
 };
 
 // --- what comes back -----------------------------------------------------------------------------------------------

@@ -23,7 +23,7 @@ void PrepareUav(Device& device, const View& view, StateGroup group) {
 SurfaceState UavSurface(Device& device, UnorderedAccessView& view) {
     SurfaceState state = RelocateView(device, view);
     state.Set<surface::kAuxiliaryMode>(AuxiliaryMode::None);
-    FlushWrites(device, *view.memory);
+    if (!device.draws.overlapsWrites) FlushWrites(device, *view.memory);
     view.memory->isInWriteCaches = true;  // again, as soon as it is used
     return state;
 }

@@ -104,6 +104,7 @@ Device::Device(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& arguments)
       traits(TraitsOf(owner.info, arguments.Flags)),
       modes(owner.info),
       submittedModes(modes),
+      extensions(std::make_unique<Extensions>()),
       shaderCache(std::make_unique<ShaderCacheHandle>()) {}
 
 Device::~Device() {

@@ -8,6 +8,7 @@
 #include "driver/core/draw/dispatch_fusion.h"
 #include "driver/core/draw/multi_draws.h"
 #include "driver/core/draw/validation.h"
+#include "driver/core/extensions/draw_requests.h"
 #include "driver/core/hardware/commands/compute.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
@@ -263,6 +264,8 @@ bool RecordWork(Device& device, D3D10DDI_HRESOURCE hArguments, uint32_t offset) 
 template <class... Arguments>
 void RecordDispatch(Device& device, const Arguments&... arguments) {
     constexpr uint32_t kMostRounds = 8;
+    if (device.draws.hasRequests) [[unlikely]]
+        CarryOutDrawRequests(device);
     for (uint32_t round = 0; round < kMostRounds; ++round) {
         RecordState(device);
         if (device.recorder->IsRecording() && RecordWork(device, arguments...)) {

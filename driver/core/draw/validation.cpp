@@ -5,6 +5,7 @@
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/cmdbuf/state_place.h"
 #include "driver/core/device/tool_link.h"
+#include "driver/core/extensions/draw_requests.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/stages/program_choice.h"
 #include "driver/core/shaders/stages/stage_parts.h"
@@ -119,6 +120,8 @@ bool ValidateDrawState(Device& device, bool hasOneInstance) {
     ReplayRecordedCalls(device);
     if (device.tool) [[unlikely]]
         LetToolLook(device);
+    if (device.draws.hasRequests) [[unlikely]]
+        CarryOutDrawRequests(device);
     MarkForDraw(device, hasOneInstance);
 
     // Making room may lose what was sent before. The second round has nearly a whole batch to itself.

@@ -1,6 +1,7 @@
 // Creation and destruction of queries.
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/extensions/extensions.h"
 #include "driver/core/queries/metrics_queries.h"
 #include "driver/core/queries/query_object.h"
 
@@ -56,7 +57,8 @@ void DDI_CALL CreateQuery(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_CREATEQUER
         if (const HRESULT hr = device.queries.memory.Take(device, query->memory); Failed(hr))
             return ReportError(device, hr, ErrorSite::Memory);
     }
-    PutObject(hQuery.pDrvPrivate, query.release());
+    if (NameIfAsked(device, query.get(), query->registration, ErrorSite::CreateQuery))
+        PutObject(hQuery.pDrvPrivate, query.release());
 }
 
 void DDI_CALL DestroyQuery(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery) {

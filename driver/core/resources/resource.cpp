@@ -2,7 +2,7 @@
 
 #include "driver/common/round_up.h"
 #include "driver/core/cmdbuf/call_recorder.h"
-#include "driver/core/extensions/extensions.h"
+#include "driver/core/extensions/resource_extension.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/clears/depth_stencil_clear.h"
 #include "driver/core/passes/clears/target_clear.h"

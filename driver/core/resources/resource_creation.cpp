@@ -1,6 +1,8 @@
 #include "driver/common/copy.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/extensions/extensions.h"
+#include "driver/core/extensions/resource_extension.h"
 #include "driver/core/passes/copies/uploads.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
 #include "driver/core/resources/pending_work.h"
@@ -85,8 +87,15 @@ bool AreTilesPossible(const D3D11DDIARG_CREATERESOURCE& arguments) {
                         !(arguments.BindFlags & D3D10_DDI_BIND_CONSTANT_BUFFER));
 }
 
+bool LacksContents(const D3D11DDIARG_CREATERESOURCE& arguments) {
+    const D3D10_DDIARG_SUBRESOURCE_UP* const contents = arguments.pInitialDataUP;
+    return contents && std::ranges::any_of(std::span(contents, arguments.MipLevels * arguments.ArraySize),
+                                           [](const auto& each) { return !each.pSysMem; });
+}
+
 HRESULT Check(const D3D11DDIARG_CREATERESOURCE& arguments) {
     if (!IsPossible(arguments)) return E_INVALIDARG;
+    if (LacksContents(arguments)) return kErrNullArgument;
 
     if (!AreTilesPossible(arguments)) return E_INVALIDARG;
 
@@ -197,16 +206,23 @@ bool IsRestrictedShared(const ResourceDesc& desc) {
 
 HRESULT Create(Device& device, const D3D11DDIARG_CREATERESOURCE& arguments, D3D10DDI_HRESOURCE hResource,
                RuntimeHandle hRTResource) {
+    // Taken away even when no resource comes of it.
+    const std::optional<Request> request = TakeRequest(device, RequestTarget::ResourceOrView);
     if (const HRESULT hr = Check(arguments); Failed(hr)) return hr;
     auto resource = std::make_unique<Resource>(DescriptionOf(arguments));
     ++device.resources.created;
     resource->hResource = hResource;
     resource->hRTResource = hRTResource;
-    if (const HRESULT hr = AllocateSurfaces(device, *resource, arguments.pPrimaryDesc); Failed(hr)) return hr;
+    HRESULT hr = request ? PrepareRequested(device, *request, arguments, *resource) : S_OK;
+    if (Succeeded(hr)) hr = AllocateSurfaces(device, *resource, arguments.pPrimaryDesc);
+    if (Failed(hr)) return hr;
     if (IsRestrictedShared(resource->desc)) resource->countedAsRestricted.emplace(device.resources.restrictedShared);
     NoteKind(device, *resource);
     BuildResourceSurfaceState(device, *resource);
-    if (const HRESULT hr = Fill(device, *resource, arguments.pInitialDataUP); Failed(hr)) return hr;
+    if (request) hr = CompleteRequested(device, *request, *resource);
+    if (Succeeded(hr) && !HasOwnMemory(*resource)) hr = Fill(device, *resource, arguments.pInitialDataUP);
+    if (Succeeded(hr)) hr = NameIfAsked(device, *resource);
+    if (Failed(hr)) return hr;
     PutObject(hResource.pDrvPrivate, resource.release());
     return S_OK;
 }
@@ -218,6 +234,8 @@ void DDI_CALL CreateResource(D3D10DDI_HDEVICE hDevice, const D3D11DDIARG_CREATER
     // Some runtimes destroy what could not be created.
     PutObject<Resource>(hResource.pDrvPrivate, nullptr);
     Device& device = DeviceFrom(hDevice);
+    const auto* const contents = pCreateResource ? pCreateResource->pInitialDataUP : nullptr;
+    if (contents && TakeRequestRecord(device, *contents)) return;
     const HRESULT hr = pCreateResource ? Create(device, *pCreateResource, hResource, hRTResource) : kErrNullArgument;
     if (Failed(hr)) ReportError(device, hr, ErrorSite::CreateResource);
 }

@@ -3,6 +3,7 @@
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/draw/multi_draw_request.h"
+#include "driver/core/extensions/resource_extension.h"
 #include "driver/core/resources/pending_work.h"
 
 namespace CORE {
@@ -38,6 +39,8 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
     // A copy that is being carried out still needs both of its resources.
     if (PendingCopy* const copy = resource->pendingCopy.get(); copy && copy->busy)
         return copy->destroyed.push_back(std::move(resource));
+
+    if (HasOwnMemory(*resource)) LeaveOwnMemory(device, *resource);
 
     // The kernel driver is told of the shown surfaces that a batch writes, so they must outlive its submission.
     if (resource->desc.isPrimary && IsInBatch(device, *resource)) FlushDevice(device);

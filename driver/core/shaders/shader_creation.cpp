@@ -2,6 +2,7 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/extensions/extensions.h"
 #include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/shader_object.h"
@@ -35,8 +36,9 @@ bool StartFirstProgram(Device& device, ShaderObject& shader) {
         return program->LookUp();
     };
     const bool found = isCached(Full) || (BeginsInHaste(device, shader.stage) && isCached(Quick));
+    const bool isOwn = shader.request && shader.request->isOwnProgram;
     const bool isFirst = !found && !device.compiler->hasCompiled[static_cast<uint32_t>(shader.stage)].exchange(true);
-    if (!found && !(isFirst && CompileTraitsOf(shader.stage).firstHere))
+    if (!found && !isOwn && !(isFirst && CompileTraitsOf(shader.stage).firstHere))
         return SubmitCompileJob(device, *program, device.compiler->priorities.Next());
     RunCompileJob(device, *program);
     return false;
@@ -44,9 +46,10 @@ bool StartFirstProgram(Device& device, ShaderObject& shader) {
 
 void CreateShader(Device& device, D3D10DDI_HSHADER hShader, Stage stage, const ShaderSource& source, ErrorSite site) {
     auto shader = std::make_unique<ShaderObject>(device, stage, source);
+    if (stage == Stage::Pixel) shader->request = TakeShaderRequest(device);
     if (!StartFirstProgram(device, *shader) && !shader->program->IsDone())
         return ReportError(device, shader->program->Result(), site);
-    PutObject(hShader.pDrvPrivate, shader.release());
+    if (NameIfAsked(device, shader.get(), shader->registration, site)) PutObject(hShader.pDrvPrivate, shader.release());
 }
 
 void CreateShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader, Stage stage, const UINT* code,

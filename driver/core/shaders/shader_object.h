@@ -120,6 +120,7 @@ struct alignas(16) ShaderObject {
     VariantSet variants;
     std::unique_ptr<WidthVariants> widths;  // once the self-tuning profiler has asked for it
     bool failureReported = false;
+    std::unique_ptr<const ShaderRequest> request;  // null: the application has none
 
     ScratchMemory scratch;
     std::unique_ptr<StreamOutputState> streamOutput;  // null: none was declared

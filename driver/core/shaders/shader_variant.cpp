@@ -53,6 +53,7 @@ bool ShaderVariant::LacksMemory() const {
 bool ShaderVariant::LookUp() {
     const ShaderCacheHandle& cache = *shader_.device.shaderCache;
     const ShaderSource& source = source_->Get();
+    if (shader_.request && shader_.request->isOwnProgram) return false;
     if (!source.code || !(source.signatures || shader_.stage == Stage::Compute) || !cache.IsCacheUsable()) return false;
 
     key_ = CacheKeyOf(shader_.stage, source, Options());
@@ -95,6 +96,7 @@ HRESULT ShaderVariant::CompileSource(Device& device) {
     const ShaderSource& source = source_->Get();
     const PfnCompile compile = CompileEntryFor(compiler.functions, shader_.stage, source);
     CompileOptions options = Options();
+    options.request = shader_.request.get();
     if (device.tool) {
         options.toolHandle = device.tool->ToolHandle();
         options.debugInfo = shader_.debugInfo.data();

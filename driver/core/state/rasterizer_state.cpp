@@ -10,10 +10,10 @@ constexpr uint32_t LineWidthOf(const D3D11_1_DDI_RASTERIZER_DESC& given) {
     return given.AntialiasedLineEnable ? kAntialiasedLineWidth : 0;
 }
 
-HRESULT Translate(Device&, const D3DWDDM2_0DDI_RASTERIZER_DESC& given, RasterizerState& state) {
+HRESULT Translate(Device& device, const D3DWDDM2_0DDI_RASTERIZER_DESC& given, RasterizerState& state) {
     const RasterState raster{
         .depthClip = given.DepthClipEnable != 0,
-        .conservative = given.ConservativeRasterizationMode == 1,
+        .conservative = TakeRequest(device, RequestTarget::Rasterizer) || given.ConservativeRasterizationMode == 1,
         .frontCounterClockwise = given.FrontCounterClockwise != 0,
         .forcedSamples = given.ForcedSampleCount,
         .cull = CodeFor(kCullMode, given.CullMode),

@@ -58,6 +58,14 @@ void SetLevelsOfDetail(const D3D10_DDI_SAMPLER_DESC& given, const Switches& swit
     if (record.mip == MipFilter::Point && record.maximumLod - wholeLevel < 0.5f) record.maximumLod = wholeLevel;
 }
 
+// Applications may ask for a value that the description doesn't have. Samplers with more than that are gone.
+HRESULT AddRequested(Device& device, SamplerRecord& record) {
+    const std::optional<Request> request = TakeRequest(device, RequestTarget::Sampler);
+    if (!request) return S_OK;
+    record.extension = request->arguments[0];
+    return request->code == state_request::kSamplerValue ? S_OK : kErrNullArgument;
+}
+
 HRESULT Translate(Device& device, const D3D10_DDI_SAMPLER_DESC& given, SamplerState& sampler) {
     if (std::isnan(given.MipLODBias) || std::isnan(given.MinLOD) || std::isnan(given.MaxLOD)) return E_INVALIDARG;
 
@@ -80,6 +88,7 @@ HRESULT Translate(Device& device, const D3D10_DDI_SAMPLER_DESC& given, SamplerSt
         SetFilter(given, device.adapter.switches, record);
         SetLevelsOfDetail(given, device.adapter.switches, record);
     }
+    if (const HRESULT hr = AddRequested(device, record); Failed(hr)) return hr;
     sampler.record = record.Dwords();
     std::ranges::copy(given.BorderColor, sampler.borderColor.begin());
     sampler.usesBorder = given.AddressU == D3D10_DDI_TEXTURE_ADDRESS_BORDER ||

@@ -1,6 +1,7 @@
 // The frame of every function that creates a state object.
 #pragma once
 
+#include "driver/core/extensions/extensions.h"
 #include "driver/core/state/state_objects.h"
 
 #include <memory>
@@ -16,6 +17,8 @@ void CreateStateObject(D3D10DDI_HDEVICE hDevice, const Description* description,
     if (!description) return ReportError(device, kErrNullArgument, site);
     auto object = std::make_unique<Object>();
     if (const HRESULT hr = translate(device, *description, *object); Failed(hr)) return ReportError(device, hr, site);
+    if constexpr (requires { object->registration; })
+        if (!NameIfAsked(device, object.get(), object->registration, site)) return;
     PutObject(privateMemory, object.release());
 }
 

@@ -3,6 +3,7 @@
 #include "driver/common/round_up.h"
 #include "driver/core/passes/slice_surface.h"
 #include "driver/core/queries/predication.h"
+#include "driver/core/resources/surfaces/surface_allocation.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
 
 namespace CORE {
@@ -102,10 +103,7 @@ HRESULT ResolveClears(Device& device, Resource& resource) {
 // As plain memory, which zeros fill in any order.
 HRESULT ResetAuxiliary(Device& device, Resource& resource) {
     constexpr uint32_t kTexelBytes = 16, kMostTexels = 16384;
-    const AuxRecord& record = *resource.auxRecord;
-    const SurfaceLayout& layout = resource.Layout();
-    const uint64_t begin = record.own ? 0 : layout.auxiliaryOffset;
-    const uint64_t size = record.own ? record.own.surfaceSize : layout.auxiliarySize;
+    const auto [begin, size] = PlaceOfAuxiliary(resource);
 
     InternalPass pass(device, {.kernel = kClearTargetKernel, .width = kMostTexels, .height = kMostTexels});
     for (const CopyRectangle& part : CopyRectanglesOf(static_cast<uint32_t>(size / kTexelBytes), kTexelBytes)) {

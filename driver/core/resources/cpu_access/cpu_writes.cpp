@@ -2,6 +2,7 @@
 
 #include "driver/common/copy.h"
 #include "driver/common/round_up.h"
+#include "driver/core/extensions/resource_extension.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
 
@@ -69,8 +70,7 @@ HRESULT ResizeRing(Device& device, Resource& buffer, uint32_t capacity, GpuAlloc
 
 // A ring that can't change its size stays as it is.
 HRESULT TakeFreshMemory(Device& device, Resource& buffer, GpuAllocation* old) {
-    // Others know a shared buffer by its memory.
-    if (buffer.desc.IsShared()) return LockAllocationForCpu(device, LockFlags::Write, buffer.main);
+    if (KeepsMemory(buffer)) return LockAllocationForCpu(device, LockFlags::Write, buffer.main);
     const uint32_t capacity = EndPeriod(device, buffer.ring);
     if (capacity != buffer.ring.capacity && Succeeded(ResizeRing(device, buffer, capacity, old))) return S_OK;
     return RenameAllocation(device, buffer.main, old);

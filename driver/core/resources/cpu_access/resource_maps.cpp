@@ -1,5 +1,6 @@
 // Maps of everything but dynamic vertex, index and constant buffers.
 #include "driver/core/device/entry_points.h"
+#include "driver/core/extensions/resource_extension.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/copies/uploads.h"
 #include "driver/core/passes/settling.h"
@@ -120,10 +121,23 @@ HRESULT MapTexture(Device& device, Resource& resource, uint32_t subresource, D3D
 
 // --- both ----------------------------------------------------------------------------------------------------------
 
+// For applications that know what the memory looks like. It keeps its contents, even when they are discarded.
+HRESULT MapMemory(Device& device, Resource& resource, uint32_t subresource, D3D10_DDI_MAP type, UINT flags,
+                  D3D10DDI_MAPPED_SUBRESOURCE& mapped) {
+    if (type == D3D10_DDI_MAP_WRITE_DISCARD) type = D3D10_DDI_MAP_WRITE;
+    GpuAllocation& memory = resource.AllocationOf(subresource);
+    HRESULT hr = SubmitUses(device, memory, type, flags);
+    if (Succeeded(hr)) hr = LockAllocationForCpu(device, LockFlagsFor(type, flags), memory);
+    if (Succeeded(hr)) mapped = ShowMemoryRecord(device, resource, subresource);
+    return hr;
+}
+
 HRESULT Map(Device& device, Resource& resource, uint32_t subresource, D3D10_DDI_MAP type, UINT flags,
             D3D10DDI_MAPPED_SUBRESOURCE& mapped) {
     if (subresource >= resource.desc.SubresourceCount()) return E_INVALIDARG;
     if (type != D3D10_DDI_MAP_READ) resource.onlyTexel.reset();
+    if (resource.extension && ShowsMemory(device, resource)) [[unlikely]]
+        return MapMemory(device, resource, subresource, type, flags, mapped);
     if (!resource.desc.IsBuffer()) return MapTexture(device, resource, subresource, type, flags, mapped);
 
     std::byte* place = nullptr;

@@ -3,6 +3,7 @@
 #include "driver/common/round_up.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/draw/multi_draw_request.h"
+#include "driver/core/extensions/resource_extension.h"
 #include "driver/core/passes/copies/uploads.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/cpu_access/cpu_writes.h"
@@ -201,7 +202,9 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
     HRESULT hr = Check(update);
     if (Succeeded(hr)) {
         if (Failed(SettleMemory(device, *resource))) return;
-        hr = Upload(device, update);
+        const bool hasAuxiliary = resource->extension && TakesAuxiliary(device, *resource);
+        hr = hasAuxiliary ? WriteAuxiliary(device, *resource, dstSubresource, update.box, pSysMem, depthPitch)
+                          : Upload(device, update);
     }
     if (Failed(hr))
         ReportOnce(device, hr, desc.Binds(kInputs) ? ErrorSite::UpdateSubresource : ErrorSite::UpdateTexture);

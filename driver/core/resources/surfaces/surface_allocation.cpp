@@ -3,6 +3,7 @@
 #include "driver/common/round_up.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/device.h"
+#include "driver/core/extensions/resource_extension.h"
 #include "driver/core/resources/surfaces/surface_requests.h"
 #include "driver/core/resources/tiles/tile_mappings.h"
 
@@ -85,10 +86,12 @@ HRESULT AllocateMain(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_
         SurfaceLayout* const layout = device.adapter.layouts->CreateLayout(MainSurface(desc, nullptr, false));
         return desc.IsTiled() ? ReserveTiles(device, layout, resource) : AllocateTilePool(device, layout, resource);
     }
-    LayoutRequest request = MainSurface(desc, primary, QualifiesForRenderCompression(device, desc));
+    const bool isCompressed = !HasPlainLayout(resource) && QualifiesForRenderCompression(device, desc);
+    LayoutRequest request = MainSurface(desc, primary, isCompressed);
     if (resource.ring.capacity) request.width = resource.ring.capacity;
     request.flags.Set(LayoutFlag::NotKeptMapped, !StaysMapped(resource));
     AddRoom(device, desc, request);
+    if (resource.extension) AddRequested(*resource.extension, request);
 
     HRESULT hr;
     if (HasSeparateSlices(device, desc)) {
@@ -148,19 +151,16 @@ bool HasFastClears(const Device& device, const ResourceDesc& desc, const Surface
 
 // Zero stands for blocks that are neither compressed nor cleared.
 HRESULT ResetAuxiliary(Device& device, Resource& resource) {
-    const SurfaceLayout& main = resource.Layout();
-    const bool isBehindMain = main.auxiliarySize != 0;
-    GpuAllocation& memory = resource.AuxAllocation();
+    const auto [offset, size] = PlaceOfAuxiliary(resource);
     CpuMapping mapping;
-    if (const HRESULT hr = mapping.Lock(device, LockFlags::Write, memory); Failed(hr)) return hr;
-    std::memset(mapping.Bytes() + (isBehindMain ? main.auxiliaryOffset : 0), 0,
-                isBehindMain ? main.auxiliarySize : memory.surfaceSize);
+    if (const HRESULT hr = mapping.Lock(device, LockFlags::Write, resource.AuxAllocation()); Failed(hr)) return hr;
+    std::memset(mapping.Bytes() + offset, 0, size);
     return S_OK;
 }
 
 HRESULT AllocateAuxiliary(Device& device, Resource& resource) {
     const ResourceDesc& desc = resource.desc;
-    if (desc.IsBuffer() || desc.IsTiled()) return S_OK;
+    if (desc.IsBuffer() || desc.IsTiled() || HasPlainLayout(resource)) return S_OK;
     AdoptAuxiliary(resource);
     if (!resource.auxRecord && !MayHaveAuxiliary(desc)) return S_OK;
 
@@ -181,6 +181,13 @@ HRESULT AllocateAuxiliary(Device& device, Resource& resource) {
 uint32_t GuardBytes(const Device& device, const ResourceDesc& desc) {
     const bool isGuarded = device.adapter.info.Has(adapter_info::kGuardsVertexBuffers);
     return isGuarded && desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER) ? kPage : 0;
+}
+
+AuxiliaryPlace PlaceOfAuxiliary(const Resource& resource) {
+    if (!resource.auxRecord) return {};
+    const GpuAllocation& own = resource.auxRecord->own;
+    return own ? AuxiliaryPlace{0, own.surfaceSize}
+               : AuxiliaryPlace{resource.Layout().auxiliaryOffset, resource.Layout().auxiliarySize};
 }
 
 void AdoptAuxiliary(Resource& resource) {

@@ -17,6 +17,13 @@ HRESULT AllocateResolveSurface(Device& device, Resource& resource, const DXGI_DD
 // What some adapters need behind a vertex buffer.
 uint32_t GuardBytes(const Device& device, const ResourceDesc& desc);
 
+// The auxiliary surface in its memory, which may be the main surface's.
+struct AuxiliaryPlace {
+    uint64_t offset = 0;
+    uint64_t size = 0;  // 0: there is none
+};
+AuxiliaryPlace PlaceOfAuxiliary(const Resource& resource);
+
 // Takes note of an auxiliary surface behind the main one, if there is any.
 void AdoptAuxiliary(Resource& resource);
 

@@ -3,6 +3,7 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/extensions/extensions.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
 #include "driver/core/resources/views/view_surfaces.h"
 
@@ -150,6 +151,14 @@ HRESULT Complete(Device& device, const D3D11DDIARG_CREATEUNORDEREDACCESSVIEW& ar
 
 // --- creation ------------------------------------------------------------------------------------------------------
 
+// What applications ask for resources, the next view takes away too. Private formats have no other way into it.
+HRESULT UseRequested(Device& device, const Resource& resource, ViewUse use, View& view) {
+    const std::optional<Request> request = TakeRequest(device, RequestTarget::ResourceOrView);
+    if (!request || request->code != resource_request::kPrivateFormat || use != ViewUse::Sampled) return S_OK;
+    view.format = kDxgiFormatCount + request->arguments[0];
+    return view.format == resource.desc.format ? S_OK : E_INVALIDARG;
+}
+
 template <class ViewType, class Arguments>
 HRESULT Build(Device& device, const Arguments* arguments, ViewType& view) {
     constexpr ViewUse kUse = std::is_same_v<ViewType, ShaderResourceView> ? ViewUse::Sampled : ViewUse::Written;
@@ -157,7 +166,9 @@ HRESULT Build(Device& device, const Arguments* arguments, ViewType& view) {
     if (!resource) return kErrNullArgument;
     view.hResource = arguments->hDrvResource;
     view.format = arguments->Format;
-    const HRESULT hr = ShowResource(device, *resource, arguments->ResourceDimension, RangeOf(*arguments), kUse, view);
+    HRESULT hr = UseRequested(device, *resource, kUse, view);
+    if (Succeeded(hr))
+        hr = ShowResource(device, *resource, arguments->ResourceDimension, RangeOf(*arguments), kUse, view);
     return Failed(hr) ? hr : Complete(device, *arguments, view);
 }
 
@@ -167,7 +178,7 @@ void CreateView(D3D10DDI_HDEVICE hDevice, const Arguments* arguments, void* priv
     PutObject<ViewType>(privateMemory, nullptr);
     auto view = std::make_unique<ViewType>();
     if (const HRESULT hr = Build(device, arguments, *view); Failed(hr)) return ReportError(device, hr, site);
-    PutObject(privateMemory, view.release());
+    if (NameIfAsked(device, view.get(), view->registration, site)) PutObject(privateMemory, view.release());
 }
 
 }  // namespace
