@@ -48,7 +48,6 @@ struct MetricsDeviceBlock {
     };
     DXGI_DDI_BASE_FUNCTIONS dxgiFunctions{};
     PfnRetrieveSubObject retrieveSubObject = nullptr;
-    SIZE_T nextLayersBytes = 0;  // before this block
 
     BoundShaderRecord shaders;
 
@@ -94,7 +93,6 @@ OwnedMetricsBlock AddMetricsBlock(D3D10DDI_HDEVICE handle, SIZE_T nextLayersByte
     const auto start = reinterpret_cast<uintptr_t>(handle.pDrvPrivate);
     auto* const place = reinterpret_cast<void*>(RoundUp(start + nextLayersBytes, uintptr_t{16}));
     OwnedMetricsBlock block(new (place) MetricsDeviceBlock(arguments...));
-    block->nextLayersBytes = nextLayersBytes;
     LayerWordsOf(handle).metrics = block.get();
     MetricsDeviceRegistry::Add(*block);
     return block;

@@ -5,8 +5,6 @@
 #include "driver/layers/metrics/device_block.h"
 #include "driver/layers/metrics/shader_hash.h"
 
-#include <algorithm>
-
 namespace {
 
 using Device = D3D11DDI_DEVICEFUNCS;
@@ -99,18 +97,16 @@ void DDI_CALL DestroyDevice(D3D10DDI_HDEVICE hDevice) {
     Way::TableFor(hDevice)->pfnDestroyDevice(hDevice);
 }
 
-// A context's block lies as far behind its start as its device's does.
 template <class Way>
 SIZE_T DDI_CALL CalcPrivateDeferredContextSize(D3D10DDI_HDEVICE hDevice, const void* arguments) {
-    const SIZE_T size = Way::TableFor(hDevice)->pfnCalcPrivateDeferredContextSize(hDevice, arguments);
-    return std::max(size, MetricsBlockOf(hDevice).nextLayersBytes) + kMetricsPrivateBytes;
+    return Way::TableFor(hDevice)->pfnCalcPrivateDeferredContextSize(hDevice, arguments) + kMetricsPrivateBytes;
 }
 
 template <class Way, auto entry>
 HRESULT DDI_CALL CreateDeferredContext(D3D10DDI_HDEVICE hDevice,
                                        const D3D11DDIARG_CREATEDEFERREDCONTEXT* arguments) try {
-    OwnedMetricsBlock block =
-        AddMetricsBlock(arguments->hDrvContext, MetricsBlockOf(hDevice).nextLayersBytes, *arguments);
+    const SIZE_T size = Way::TableFor(hDevice)->pfnCalcPrivateDeferredContextSize(hDevice, &arguments->Flags);
+    OwnedMetricsBlock block = AddMetricsBlock(arguments->hDrvContext, size, *arguments);
     std::memcpy(arguments->p11ContextFuncs, &kMetricsContextFunctions, kContextFunctionCount * sizeof(void*));
     const auto callbacks = Merge(kMetricsCoreLayerCallbacks, block->runtime.coreLayer);
     D3D11DDIARG_CREATEDEFERREDCONTEXT next = *arguments;

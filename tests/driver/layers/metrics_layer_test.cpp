@@ -202,7 +202,8 @@ TEST_F(MetricsLayer, RemembersShadersByTheirCode) {
 TEST_F(MetricsLayer, StandsBetweenDeferredContextsToo) {
     Object device, context;
     ASSERT_EQ(Create(device), S_OK);
-    EXPECT_EQ(device.functions.pfnCalcPrivateDeferredContextSize(device.Handle(), nullptr), sizeof context.memory);
+    EXPECT_EQ(device.functions.pfnCalcPrivateDeferredContextSize(device.Handle(), nullptr),
+              NextLayer::kContextBytes + 1584);
 
     D3D11DDI_CONTEXTFUNCS contextFunctions{};
     const D3D11DDIARG_CREATEDEFERREDCONTEXT create{&contextFunctions, context.Handle(), &context, &coreLayer, 0};
