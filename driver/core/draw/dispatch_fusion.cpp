@@ -34,7 +34,7 @@ const CompiledComputeProgram* FusableProgram(Device& device, D3D10DDI_HSHADER hS
 
 const ImageSize* SizeFor(const std::array<uint32_t, 3>& groups) {
     const auto* const size = std::ranges::find_if(kSizes, [&](const ImageSize& one) {
-        return groups == std::array{one.width / kGroupEdge, one.height / kGroupEdge, 1u};
+        return groups[0] == one.width / kGroupEdge && groups[1] == one.height / kGroupEdge && groups[2] == 1;
     });
     return size == std::end(kSizes) ? nullptr : size;
 }
