@@ -69,13 +69,15 @@ struct Kind {
     std::vector<DXGI_FORMAT> views;  // as colours; of depth, how shaders read it
     DXGI_FORMAT depthView{};
 
-    uint32_t ElementBytes() const { return FormatOf(texture.format).elementBytes; }
+    uint32_t ElementBytes(UINT plane = 0) const { return FormatOf(texture.format).elementBytes * (plane + 1); }
+    bool IsPlanar() const { return FormatOf(texture.format).planeCount > 1; }
     bool IsVolume() const { return texture.dimension == k3D; }
 };
 
-// One slice of a mip, of an array or of a volume.
+// One slice of a mip, of an array or of a volume. The second plane of a video picture has half its size.
 struct Place {
     UINT mip, slice;
+    UINT plane = 0;
 };
 
 // A texture, and what it should hold.
@@ -83,29 +85,33 @@ class Model {
 public:
     Model(host::Device& device, const Kind& of) : kind(of), handle(device.Create(of.texture)), device_(device) {
         const host::Texture& texture = kind.texture;
-        for (UINT i = 0; i < texture.mips * texture.slices; ++i) contents_.emplace_back(Layout().RowsOf(i).Size());
+        for (UINT i = 0; i < texture.mips * texture.slices; ++i) contents_.emplace_back(RowsOf(i).Size());
     }
 
     UINT SlicesOf(UINT mip) const {
         return kind.IsVolume() ? std::max(kind.texture.depth >> mip, 1u) : kind.texture.slices;
     }
-    D3D10_DDI_RECT ExtentOf(UINT mip) const {
-        const D3D10_DDI_BOX box = Layout().BoxOf(mip);
-        return {0, 0, box.right, box.bottom};
+    D3D10_DDI_RECT ExtentOf(const Place& place) const {
+        const D3D10_DDI_BOX box = Layout().BoxOf(place.mip);
+        return {0, 0, box.right >> place.plane, box.bottom >> place.plane};
+    }
+    Place PlaceOf(DXGI_FORMAT view, UINT mip, UINT slice) const {
+        return {mip, slice, FormatOf(view).elementBytes > kind.ElementBytes()};
     }
     UINT SubresourceOf(const Place& place) const {
         return kind.IsVolume() ? place.mip : place.slice * kind.texture.mips + place.mip;
     }
     uint8_t* At(const Place& place, INT x, INT y) {
-        const D3D10_DDI_RECT extent = ExtentOf(place.mip);
+        const D3D10_DDI_RECT extent = ExtentOf(place), first = ExtentOf({place.mip, place.slice});
         const size_t row = (kind.IsVolume() ? place.slice * extent.bottom : 0) + y;
-        return &contents_[SubresourceOf(place)][(row * extent.right + x) * kind.ElementBytes()];
+        const size_t start = place.plane * first.right * first.bottom * kind.ElementBytes();
+        return &contents_[SubresourceOf(place)][start + (row * extent.right + x) * kind.ElementBytes(place.plane)];
     }
 
     // Calls change(texel, x, y) for the area, as far as it exists.
     template <class Change>
     void ForEach(const Place& place, const D3D10_DDI_RECT& area, Change change) {
-        const D3D10_DDI_RECT extent = ExtentOf(place.mip);
+        const D3D10_DDI_RECT extent = ExtentOf(place);
         for (INT y = std::max(area.top, 0); y < std::min(area.bottom, extent.bottom); ++y)
             for (INT x = std::max(area.left, 0); x < std::min(area.right, extent.right); ++x)
                 change(At(place, x, y), x, y);
@@ -113,7 +119,7 @@ public:
 
     void Update(const Place& place, uint32_t seed) {
         const UINT subresource = SubresourceOf(place);
-        const Rows rows = Layout().RowsOf(subresource);
+        const Rows rows = RowsOf(subresource);
         contents_[subresource] = Pattern(rows.Size(), seed);
         device_.Update(handle, contents_[subresource].data(), rows.bytes, rows.SliceBytes(), subresource);
     }
@@ -127,10 +133,15 @@ public:
 
 private:
     TextureCase Layout() const { return {kind.name, kind.texture, kind.ElementBytes()}; }
+    Rows RowsOf(UINT subresource) const {
+        Rows rows = Layout().RowsOf(subresource);
+        if (kind.IsPlanar()) rows.count += rows.count / 2;
+        return rows;
+    }
 
     // All samples are equal, so that their mean is as well.
     ByteVector Read(UINT subresource) {
-        const Rows rows = Layout().RowsOf(subresource);
+        const Rows rows = RowsOf(subresource);
         if (kind.texture.samples == 1) return ReadMapped(device_, handle, rows, subresource);
         host::Texture single = kind.texture;
         single.samples = single.slices = 1;
@@ -236,7 +247,7 @@ private:
     template <class Change>
     void Alter(Model& model, Place place, UINT slices, const std::vector<D3D10_DDI_RECT>& areas, Change change) {
         if (isLeftOut_) return;
-        const std::vector<D3D10_DDI_RECT> all = {model.ExtentOf(place.mip)};
+        const std::vector<D3D10_DDI_RECT> all = {model.ExtentOf(place)};
         for (const UINT end = place.slice + slices; place.slice < end; ++place.slice)
             for (const D3D10_DDI_RECT& area : areas.empty() ? all : areas) model.ForEach(place, area, change);
     }
@@ -244,7 +255,7 @@ private:
     void Paint(Model& model, const Place& place, UINT slices, const std::vector<D3D10_DDI_RECT>& areas,
                const TexelBytes& texel) {
         Alter(model, place, slices, areas,
-              [&](uint8_t* at, INT, INT) { std::copy_n(texel.begin(), model.kind.ElementBytes(), at); });
+              [&](uint8_t* at, INT, INT) { std::copy_n(texel.begin(), model.kind.ElementBytes(place.plane), at); });
     }
 
     void ClearTarget() {
@@ -263,7 +274,7 @@ private:
                               static_cast<UINT>(areas.size()));
         }
         device_.Destroy(handle);
-        Paint(model, {view.mip, view.first}, view.count, areas, TexelOf(format, color));
+        Paint(model, model.PlaceOf(format, view.mip, view.first), view.count, areas, TexelOf(format, color));
     }
 
     void ClearAccess() {
@@ -286,7 +297,7 @@ private:
                               static_cast<UINT>(areas.size()));
         }
         device_.Destroy(handle);
-        Paint(model, {view.mip, view.first}, view.count, areas, texel);
+        Paint(model, model.PlaceOf(format, view.mip, view.first), view.count, areas, texel);
     }
 
     // --- depth and stencil
@@ -327,8 +338,8 @@ private:
 
     // --- draws
 
-    D3D10_DDI_RECT SetSomeViewport(const Model& model, UINT mip) {
-        const D3D10_DDI_RECT extent = model.ExtentOf(mip);
+    D3D10_DDI_RECT SetSomeViewport(const Model& model, const Place& place) {
+        const D3D10_DDI_RECT extent = model.ExtentOf(place);
         const INT left = Below(extent.right), top = Below(extent.bottom);
         const D3D10_DDI_RECT area = Below(2) ? extent
                                              : D3D10_DDI_RECT{left, top, left + 1 + INT(Below(extent.right - left)),
@@ -365,7 +376,7 @@ private:
         const auto target = device_.Create(host::RenderTargetView{
             .resource = model.handle, .format = format, .mip = place.mip, .first = place.slice, .count = 1});
         SetTargets(&target, {});
-        return SetSomeViewport(model, place.mip);
+        return SetSomeViewport(model, place);
     }
 
     void DrawColor() {
@@ -373,7 +384,7 @@ private:
         const DXGI_FORMAT format = OneOf(model.kind.views);
         const ChannelType type = FormatOf(format).type;
         if (model.kind.depthView || type == ChannelType::Uint || type == ChannelType::Sint) return;
-        const Place place = SomePlace(model);
+        const Place any = SomePlace(model), place = model.PlaceOf(format, any.mip, any.slice);
         const D3D10_DDI_RECT area = SetTarget(model, place, format);
         const Halves color = SomeColor();
         SetShaders(kExtraIsColor);
@@ -385,7 +396,8 @@ private:
         Model &from = Some(), &to = Some();
         const DXGI_FORMAT format = OneOf(to.kind.views);
         const ChannelType type = FormatOf(format).type;
-        const Place source = SomePlace(from), target = SomePlace(to);
+        Place source = SomePlace(from), target = SomePlace(to);
+        source.plane = target.plane = to.PlaceOf(format, 0, 0).plane;
         const bool isSameSubresource = &from == &to && from.SubresourceOf(source) == to.SubresourceOf(target);
         const bool keepsBits = type == ChannelType::Uint || type == ChannelType::Sint || type == ChannelType::Unorm;
         if (to.kind.depthView || from.kind.texture.samples > 1 || isSameSubresource || !keepsBits) return;
@@ -406,8 +418,8 @@ private:
                                  type == ChannelType::Unorm ? "float" : "uint"));
         drawing_.SetRectangle(-1, 1, 1, -1, 0, {0, 0, isVolume ? static_cast<float>(source.slice) : 0, 0});
         Draw([this, &from, &to, source, target, area] {
-            const D3D10_DDI_RECT extent = from.ExtentOf(source.mip);
-            const uint32_t bytes = to.kind.ElementBytes();
+            const D3D10_DDI_RECT extent = from.ExtentOf(source);
+            const uint32_t bytes = to.kind.ElementBytes(target.plane);
             Alter(to, target, 1, {area}, [&](uint8_t* texel, INT x, INT y) {
                 if (x < extent.right && y < extent.bottom)
                     std::copy_n(from.At(source, x, y), bytes, texel);
@@ -426,7 +438,7 @@ private:
                                                                   .mip = place.mip,
                                                                   .first = place.slice,
                                                                   .count = 1}));
-        const D3D10_DDI_RECT area = SetSomeViewport(model, place.mip);
+        const D3D10_DDI_RECT area = SetSomeViewport(model, place);
         const uint32_t depth = Below(3);
         SetShaders(kExtraIsColor);
         drawing_.SetRectangle(-1, 1, 1, -1, static_cast<float>(depth) / 2);
@@ -485,10 +497,10 @@ private:
         Model &from = Some(), &to = Some();
         const Place source = SomePlace(from), target = {source.mip, SomePlace(to).slice};
         const bool fits = from.kind.texture.format == to.kind.texture.format && !from.kind.IsVolume() &&
-                          from.kind.texture.samples == 1;
+                          from.kind.texture.samples == 1 && !from.kind.IsPlanar();
         if (!fits || (&from == &to && source.slice == target.slice)) return;
         const bool isDepth = from.kind.depthView || to.kind.depthView;
-        const D3D10_DDI_RECT extent = from.ExtentOf(source.mip);
+        const D3D10_DDI_RECT extent = from.ExtentOf(source);
         const D3D10_DDI_RECT area =
             isDepth ? extent : D3D10_DDI_RECT{0, 0, 1 + INT(Below(extent.right)), 1 + INT(Below(extent.bottom))};
         const D3D10_DDI_BOX box{0, 0, 0, area.right, area.bottom, 1};
@@ -553,6 +565,9 @@ const std::vector<std::vector<Kind>> kGroups = [] {
     const Kind small{"small",
                      {.width = 60, .height = 20, .format = DXGI_FORMAT_B5G6R5_UNORM, .bind = kColor, .slices = 2},
                      {DXGI_FORMAT_B5G6R5_UNORM}};
+    const Kind video{"video",
+                     {.width = 60, .height = 20, .format = DXGI_FORMAT_NV12, .bind = kColor, .slices = 2},
+                     {DXGI_FORMAT_R8_UNORM, DXGI_FORMAT_R8G8_UNORM, DXGI_FORMAT_R8_UINT}};
     const Kind samples{
         "samples",
         {.width = 40, .height = 30, .format = DXGI_FORMAT_B8G8R8A8_UNORM, .bind = kColor, .slices = 2, .samples = 4},
@@ -574,8 +589,9 @@ const std::vector<std::vector<Kind>> kGroups = [] {
         {.width = 50, .height = 37, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth, .mips = 3, .slices = 2},
         {DXGI_FORMAT_R24_UNORM_X8_TYPELESS},
         DXGI_FORMAT_D24_UNORM_S8_UINT};
-    return std::vector<std::vector<Kind>>{{bytes, bytes},   {accessed, accessed},  {volume, volume},  {wide, wide},
-                                          {small, samples}, {depth, colorOfDepth}, {stencil, stencil}};
+    return std::vector<std::vector<Kind>>{{bytes, bytes},        {accessed, accessed}, {volume, volume},
+                                          {wide, wide},          {small, samples},     {video, video},
+                                          {depth, colorOfDepth}, {stencil, stencil}};
 }();
 
 class SUITE(ClearSequences) : public testing::Test {
