@@ -1,6 +1,7 @@
 #include "driver/core/passes/clears/depth_stencil_clear.h"
 
 #include "driver/common/round_up.h"
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/clears/clear_rectangles.h"
@@ -94,6 +95,7 @@ private:
 
 // All cleared blocks of a resource stand for the same depth: those of another one are written out before.
 HRESULT ChangeClearDepth(Device& device, Resource& resource, float depth, bool clearsAll) {
+    ReplayRecordedCalls(device);  // they may read what is cleared now
     float& current = resource.depth->clearDepth;
     if (FloatBits(current) == FloatBits(depth)) return S_OK;
     if (!clearsAll)

@@ -1,5 +1,6 @@
 #include "driver/core/passes/clears/target_fast_clear.h"
 
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/passes/resolves/auxiliary.h"
 #include "driver/core/passes/settling.h"
 
@@ -22,6 +23,7 @@ bool KnowsValue(const Device& device, const ResourceDesc& desc, const ClearValue
 
 // All cleared blocks of a resource stand for the same texel: those of another one are written out before.
 HRESULT ChangeColor(Device& device, const View& view, Resource& resource, const BlockColor& color) {
+    ReplayRecordedCalls(device);  // they may read what is cleared now
     BlockColor& current = resource.auxRecord->clear;
     if (color.texel != current.texel && !view.coversResource && resource.aux.resolvePending)
         if (const HRESULT hr = ResolveClears(device, resource); Failed(hr)) return hr;
