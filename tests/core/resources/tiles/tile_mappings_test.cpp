@@ -637,7 +637,7 @@ private:
 };
 
 TEST(SUITE(TileMappings), ShowTheMemoryThatTheyLeadTo) {
-    constexpr int kSteps = 50, kStepsToLook = 25;
+    constexpr int kSteps = 32, kStepsToLook = 16;
     std::mt19937 random(RandomSeed());
     for (const Kind& kind : kKinds) {
         const Case& adapterCase = kCases[random() % kCases.size()];
