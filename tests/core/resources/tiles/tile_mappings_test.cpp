@@ -8,6 +8,7 @@
 #include <memory>
 #include <numeric>
 #include <optional>
+#include <string_view>
 
 namespace CORE {
 namespace {
@@ -636,21 +637,36 @@ private:
     ByteVector linearContents_;
 };
 
-TEST(SUITE(TileMappings), ShowTheMemoryThatTheyLeadTo) {
+void ExpectModel(std::string_view name) {
     constexpr int kSteps = 32, kStepsToLook = 16;
     std::mt19937 random(RandomSeed());
-    for (const Kind& kind : kKinds) {
-        const Case& adapterCase = kCases[random() % kCases.size()];
-        SCOPED_TRACE(testing::Message() << kind.texture.name << ", " << adapterCase.name);
-        fflush(stdout);
-        Application application(kind, adapterCase, random());
-        for (int step = 0; step < kSteps && !testing::Test::HasFailure(); ++step) {
-            application.Step();
-            if (step % kStepsToLook == 0) application.ExpectContents();
-        }
-        application.ExpectContents();
-        if (testing::Test::HasFailure()) return;
+    const Kind& kind = *std::ranges::find(kKinds, name, [](const Kind& each) { return each.texture.name; });
+    const Case& adapterCase = kCases[random() % kCases.size()];
+    SCOPED_TRACE(adapterCase.name);
+    Application application(kind, adapterCase, random());
+    for (int step = 1; step <= kSteps && !testing::Test::HasFailure(); ++step) {
+        application.Step();
+        if (step % kStepsToLook == 0) application.ExpectContents();
     }
+}
+
+TEST(SUITE(TileMappings), OfBuffers) {
+    ExpectModel("buffer");
+}
+TEST(SUITE(TileMappings), OfTextures) {
+    ExpectModel("texture");
+}
+TEST(SUITE(TileMappings), OfArrays) {
+    ExpectModel("array");
+}
+TEST(SUITE(TileMappings), OfVolumes) {
+    ExpectModel("volume");
+}
+TEST(SUITE(TileMappings), OfBlocks) {
+    ExpectModel("blocks");
+}
+TEST(SUITE(TileMappings), OfSamples) {
+    ExpectModel("samples");
 }
 
 }  // namespace
