@@ -35,6 +35,7 @@ struct ResourceExtension {
     Registration registration;
     std::span<std::byte> ownMemory;  // the application's, which the resource never leaves
     bool hasPlainLayout = false;     // without an auxiliary surface
+    uint32_t neighbours = 0;         // with channels apart: texels that share an element (channel_layout.h)
 
     // One for each subresource; empty when nobody has asked for them.
     std::vector<MemoryRecord> memoryRecords;

@@ -2,6 +2,7 @@
 #include "driver/core/extensions/extensions.h"
 #include "driver/core/extensions/resource_extension.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/resources/surfaces/channel_layout.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
 #include "platform/memory.h"
 
@@ -53,12 +54,24 @@ HRESULT UsePrivateFormat(uint32_t format, ResourceDesc& desc) {
     return isWhole && desc.mipLevels == 1 && info.elementBytes != 0 ? S_OK : E_INVALIDARG;
 }
 
-// Where the three planes begin. Both colours share one in all formats that there are.
+// Pictures have their channels apart then. Contents come as a whole, which only a copy can take apart.
+void UsePlainLayout(const Request& request, bool hasContents, Resource& resource) {
+    ResourceExtension& extension = ExtensionOf(resource);
+    extension.hasPlainLayout = true;
+    if (hasContents || !CanHoldChannelsApart(resource.desc)) return;
+    extension.neighbours = request.arguments[2] & 1 ? 3 : 4;
+    HoldChannelsApart(resource.desc, extension.neighbours);
+}
+
+// Where the three planes begin. Both colour differences share one in all formats that there are.
 HRESULT TellPlanes(Device& device, const Resource& resource, void* address) {
     const SurfaceLayout& layout = resource.Layout();
+    const auto offsetOf = [&](uint32_t slice, uint32_t plane) {
+        return static_cast<uint32_t>(device.adapter.layouts->PlaceSubresource(layout, 0, slice, plane).offset);
+    };
+    if (NeighboursIn(resource)) return WriteTo(address, std::array{offsetOf(0, 0), offsetOf(1, 0), offsetOf(2, 0)});
     if (resource.auxRecord || layout.request.planeCount < 2) return S_OK;
-    const auto colors = static_cast<uint32_t>(device.adapter.layouts->PlaceSubresource(layout, 0, 0, 1).offset);
-    return WriteTo(address, std::array{0u, colors, colors});
+    return WriteTo(address, std::array{0u, offsetOf(0, 1), offsetOf(0, 1)});
 }
 
 }  // namespace
@@ -77,7 +90,7 @@ HRESULT PrepareRequested(Device& device, const Request& request, const D3D11DDIA
     if ((request.code == kDirectAccess || request.code == kOwnMemoryDirectAccess) && !isStaging)
         ExtensionOf(resource).memoryRecords.resize(desc.SubresourceCount());
     if (request.code == kAuxiliaryAccess) ExtensionOf(resource).auxiliaryRecords.resize(desc.SubresourceCount());
-    if (request.code == kPlainLayout) ExtensionOf(resource).hasPlainLayout = true;
+    if (request.code == kPlainLayout) UsePlainLayout(request, arguments.pInitialDataUP, resource);
     if (request.code == kPrivateFormat) return UsePrivateFormat(kDxgiFormatCount + request.arguments[0], desc);
     return S_OK;
 }
@@ -97,6 +110,10 @@ HRESULT CompleteRequested(Device& device, const Request& request, Resource& reso
 
 void AddRequested(const ResourceExtension& extension, LayoutRequest& request) {
     if (!extension.memoryRecords.empty()) request.flags.Set(LayoutFlag::LocalMemory, false);
+    if (extension.neighbours) {  // linear, so that an offset says all of a slice's place
+        request.flags.Set(extension.neighbours == 4 ? kFourNeighbours : kThreeNeighbours);
+        request.flags.Set(LayoutFlag::Linear);
+    }
     if (extension.ownMemory.empty()) return;
     request.flags.Set(LayoutFlag::LocalMemory, false);
     request.flags.Set(LayoutFlag::ExistingMemory);

@@ -204,8 +204,25 @@ TEST_F(SUITE(Requested), PlanesAreWhereTheDriverSays) {
     const auto colors = static_cast<uint32_t>(ResourceFrom(texture)->secondPlane.offset);
     EXPECT_THAT(planes, ElementsAre(0, colors, colors));
 
-    Ask(device, kResourceTag, resource_request::kPlainLayout);
+    Ask(device, kResourceTag, resource_request::kPlainLayout, {address});
     EXPECT_FALSE(ResourceFrom(device.Create(host::Texture{.width = 64, .height = 64, .bind = kTarget}))->auxRecord);
+}
+
+// Red, green and blue of four texels each.
+TEST_F(SUITE(Requested), PicturesAreTakenApart) {
+    const std::array<uint32_t, 4> texels = {0x00332211, 0x00665544, 0x00998877, 0x00CCBBAA};
+    const D3D10_DDIARG_SUBRESOURCE_UP contents{texels.data(), sizeof texels, 0};
+    const host::Texture kind{.width = 4, .bind = kSampled};
+    const auto picture = device.Create(kind, {&contents, 1});
+    std::array<uint32_t, 3> planes{};
+    const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(planes.data()));
+    Ask(device, kResourceTag, resource_request::kPlainLayout, {address});
+    const auto apart = device.Create(kind);
+    device.ResourceCopy(apart, picture);
+    const auto memory = ReadBack(ResourceFrom(apart)->main, planes[2] / sizeof(uint32_t) + 1);
+    EXPECT_EQ(memory[planes[0] / sizeof(uint32_t)], 0xAA774411u);
+    EXPECT_EQ(memory[planes[1] / sizeof(uint32_t)], 0xBB885522u);
+    EXPECT_EQ(memory[planes[2] / sizeof(uint32_t)], 0xCC996633u);
 }
 
 }  // namespace
