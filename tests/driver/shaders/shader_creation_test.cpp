@@ -4,6 +4,7 @@
 #include "tests/shaders.h"
 
 #include "driver/adapter/adapter.h"
+#include "platform/clock.h"
 
 #include <thread>
 
@@ -163,10 +164,14 @@ TEST_P(Shaders, AreMadeByTheCallerWhereThereAreNoThreads) {
 class CachedShaders : public testing::TestWithParam<Family> {
 protected:
     CachedShaders() {
+        platform::FreezeClock();  // so that no store comes too late on a busy machine
         platform::CreateFolder(u"C:\\me\\Local");
         platform::SetEnvironmentVariable(u"LocalAppData", u"C:\\me\\Local");
     }
-    ~CachedShaders() { platform::SetEnvironmentVariable(u"LocalAppData", u""); }
+    ~CachedShaders() {
+        platform::SetEnvironmentVariable(u"LocalAppData", u"");
+        platform::ReleaseClock();
+    }
 
     // Compiles that a run needs which has a shader of every stage, and one with stream output. It has no threads that
     // could be late.
