@@ -1,5 +1,6 @@
 #include "driver/core/draw/multi_draws.h"
 
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/draw/validation.h"
 #include "driver/core/resources/resource.h"
 
@@ -12,7 +13,9 @@ namespace {
 constexpr uint32_t kLeastDrawsForGpu = 16;
 
 // Waits for the GPU. What can't be read counts as no draws.
-uint32_t ReadCount(Device& device, const BufferRest& count) {
+uint32_t ReadCount(Device& device, const MultiDrawRequest& request) {
+    ReplayRecordedCalls(device);  // they may write it
+    const BufferRest count = RestOf(device, request.count, request.countOffset);
     uint32_t value = 0;
     if (!count.memory || !count.Has(sizeof value)) return 0;
     CpuMapping mapping;
@@ -58,8 +61,7 @@ bool RunMultiDraw(Device& device) {
         return true;
     }
     uint32_t draws = request.drawCount;
-    if (request.IsCounted())
-        draws = std::min(draws, ReadCount(device, RestOf(device, request.count, request.countOffset)));
+    if (request.IsCounted()) draws = std::min(draws, ReadCount(device, request));
     for (uint64_t draw = 0; draw < draws; ++draw)
         DrawIndirect(device, request.arguments, request.argumentsOffset + draw * request.stride, request.IsIndexed());
     return true;

@@ -2,6 +2,7 @@
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
+#include "tests/driver/draw/raw_buffer.h"
 
 #include <cstring>
 
@@ -162,6 +163,24 @@ TEST_P(MultiDraws, OtherUpdatesKeepTheirContents) {
     Ask(buffer, {.count = 1, .stride = kStride}, 40);  // ends before the request does
     Trigger();
     EXPECT_THAT(Drawn(), ElementsAre(15));
+}
+
+// The dispatch still waits to be submitted when the number is read, by the CPU or by the GPU.
+TEST_P(MultiDraws, CountWhatADispatchHasWritten) {
+    const RawBuffer three = CreateRaw(device, std::vector<uint32_t>(16, 3));
+    device.CsSetShader(device.Create(ShaderFromText(kAddNumbers)));
+    device.CsSetShaderResources(0, 1, &three.read);
+    for (const UINT most : {8, 30}) {
+        SCOPED_TRACE(most);
+        const RawBuffer written = CreateRaw(device, std::vector<uint32_t>(16, 0));
+        device.ClearRenderTargetView(drawing.view, kRed.data());
+        device.CsSetUnorderedAccessViews(0, 1, &written.write, nullptr);
+        Ask(arguments, {.code = 0x40045, .stride = kStride});
+        Ask(written.buffer, {.code = 0x40045, .part = 1, .count = most});
+        device.Dispatch(1, 1, 1);
+        Trigger();
+        EXPECT_THAT(Drawn(), ElementsAre(0, 1, 2));
+    }
 }
 
 TEST_P(MultiDraws, GoWithTheirBuffer) {
