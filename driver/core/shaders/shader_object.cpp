@@ -17,9 +17,10 @@ namespace {
 constexpr uint32_t kPassThroughVersion = 0x00020040;  // a geometry shader of model 4.0
 
 // Whether something that is bound later could lead to another program.
-bool CanVary(Stage stage, const CompiledProgram& program) {
+bool CanVary(const Device& device, Stage stage, const CompiledProgram& program) {
     if (!program.watches.empty() || program.specializedSamplers != 0) return true;
     if (std::ranges::any_of(program.specializedViews, [](uint32_t word) { return word != 0; })) return true;
+    if (stage == Stage::Hull) return device.adapter.switches.tessellationPercent != 0;
     if (stage == Stage::Vertex) return static_cast<const CompiledVertexProgram&>(program).hasVertexOption;
     if (stage == Stage::Compute) return static_cast<const CompiledComputeProgram&>(program).wantsVariant;
     if (stage != Stage::Pixel) return false;
@@ -48,7 +49,7 @@ void ShaderObject::OnFirstProgram(const CompiledProgram* compiled) {
 }
 
 void ShaderObject::DropSource(const CompiledProgram* compiled) {
-    const bool isNeeded = compiled && (!program->IsThorough() || CanVary(stage, *compiled));
+    const bool isNeeded = compiled && (!program->IsThorough() || CanVary(device, stage, *compiled));
     if (!isNeeded && !device.compiler->keepsSources) source.reset();
 }
 

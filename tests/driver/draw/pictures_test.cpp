@@ -318,6 +318,18 @@ TEST_P(Pictures, Tessellation) {
     EXPECT_EQ(drawing.Picture(), PaintWhere(IsOnGrid));
 }
 
+// A switch of the driver doubles all factors. Without threads of its own, the device compiles at once what it needs.
+TEST_P(Pictures, FinerTessellation) {
+    const SwitchedOn finer("TessellationPercent", 200);
+    host::Adapter switched(GetParam().family);
+    host::Device other(switched, {.flags = D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION});
+    Drawing grid(other, kSize, kSize);
+    SetGrid(grid);
+    other.IaSetTopology(D3D11_DDI_PRIMITIVE_TOPOLOGY_1_CONTROL_POINT_PATCHLIST);
+    other.Draw(1, 0);
+    EXPECT_EQ(grid.Picture(), PaintWhere([](UINT x, UINT y) { return x < 15 && y < 15; }));
+}
+
 // Some adapters can't do with other patches than the hull shader has, and get those whatever the application says.
 TEST_P(Pictures, PatchesOfTheHullShader) {
     host::Adapter strict(InfoWith(GetParam().family, {adapter_info::kPatchesOfHullShader}));
