@@ -9,6 +9,7 @@
 #include "driver/core/hardware/commands/vertex_input.h"
 #include "driver/core/hardware/records/surface_state.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/shaders/compiler/system_routine.h"
 
 namespace CORE {
 namespace {
@@ -132,6 +133,7 @@ void EmitStartState(Device& device) {
     EmitHeapBases(device);
     WriteNullSurfaces(device);
     if (!commands.submittedOnce && device.traits.EditsTables()) ClearHardwareTables(device);
+    PointToSystemRoutine(device);
     if (commands.contextSaveArea) {
         ReferenceAllocation(device, commands.contextSaveArea, true);
         commands.stream.Write(GpgpuCsrBaseAddress{AddressOf(commands.contextSaveArea)});

@@ -3,11 +3,14 @@
 #pragma once
 
 #include "driver/core/device/errors.h"
+#include "driver/core/hardware/gpu_address.h"
+#include "driver/core/stage.h"
 
 #include <array>
 #include <cstddef>
 #include <mutex>
 #include <span>
+#include <vector>
 
 namespace CORE {
 
@@ -70,7 +73,23 @@ struct EventRecord {
 };
 static_assert(sizeof(EventRecord) == 4);
 
-// Any thread may add to it.
+// Whole pages of GPU memory.
+class PageRanges {
+public:
+    struct Range {
+        GpuAddress start = 0;
+        GpuAddress end = 0;
+        friend bool operator==(const Range&, const Range&) = default;
+    };
+
+    void Add(GpuAddress address, uint64_t size);
+    std::span<const Range> All() const { return ranges_; }
+
+private:
+    std::vector<Range> ranges_;  // by address, with pages between them
+};
+
+// Any thread may add to the ring.
 struct SubmissionLog {
     static constexpr size_t kSize = 65536;
 
@@ -85,9 +104,15 @@ struct SubmissionLog {
     std::array<std::byte, kSize> ring{};
     uint32_t position = 0;  // where the next record goes
     uint16_t wraps = 0;     // how often the position came back to the start
+
+    // Of each stage, wherever one was bound: where a thread hangs says what it ran. For the device's thread alone.
+    std::array<PageRanges, kStages> kernels;
 };
 
 void WriteSwTagEvent(Device& device, DriverEvent event, uint8_t value = 0);
 void TagAllocation(Device& device, const GpuAllocation& allocation, AllocationTag tag);
+
+// For every kernel that is bound.
+void NotifyStageKernel(Device& device, Stage stage, GpuAddress address, uint32_t size);
 
 }  // namespace CORE

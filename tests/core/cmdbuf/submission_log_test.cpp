@@ -30,5 +30,18 @@ TEST(SUITE(SubmissionLog), GoesRoundWithoutLosingAByte) {
     }
 }
 
+TEST(SUITE(SubmissionLog), JoinsPagesThatTouch) {
+    PageRanges pages;
+    pages.Add(0x5010, 1);
+    pages.Add(0x1FFF, 2);
+    pages.Add(0x9000, 0x1000);
+    EXPECT_THAT(pages.All(), testing::ElementsAre(PageRanges::Range{0x1000, 0x3000}, PageRanges::Range{0x5000, 0x6000},
+                                                  PageRanges::Range{0x9000, 0xA000}));
+    pages.Add(0x3000, 0x2000);
+    pages.Add(0x5000, 0x10);
+    EXPECT_THAT(pages.All(),
+                testing::ElementsAre(PageRanges::Range{0x1000, 0x6000}, PageRanges::Range{0x9000, 0xA000}));
+}
+
 }  // namespace
 }  // namespace CORE

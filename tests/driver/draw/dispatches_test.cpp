@@ -129,6 +129,26 @@ TEST_P(Dispatches, ShareMemoryAppendAndTakeTheirSizeFromBuffers) {
     EXPECT_THAT(appended, testing::UnorderedElementsAreArray(expected));
 }
 
+// On adapters that stop a kernel in the middle. No pixel shader is there to say it.
+TEST_P(Dispatches, SayWhereTheRoutineLiesThatSavesTheirThreads) {
+    AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+    info.Set(adapter_info::kPreemptsCompute);
+    info.Set(adapter_info::kDriverFlags, info.Get(adapter_info::kDriverFlags) | 4 << 6);
+    host::Adapter stopping(info);
+    host::Device computing(stopping);
+    const RawBuffer data = CreateRaw(computing, Contents(kElements, 1));
+    computing.CsSetShader(computing.Create(ShaderFromText(kAddNumbers)));
+    computing.CsSetUnorderedAccessViews(0, 1, &data.write, nullptr);
+    computing.Dispatch(1, 1, 1);
+    computing.Finish();
+    stopping.kernel.KeepSubmissions();
+    computing.Dispatch(1, 1, 1);
+    computing.Finish();
+    const auto batches = stopping.kernel.TakeSubmissions();
+    ASSERT_FALSE(batches.empty());
+    EXPECT_THAT(batches[0].text, testing::HasSubstr("STATE_SIP"));
+}
+
 TEST_P(Dispatches, DoNothingWithoutAShaderAndOutliveWhatTheyUse) {
     const RawBuffer from = CreateRaw(device, Contents(kElements, 5)), to = CreateRaw(device, Contents(kElements, 0));
     Bind(&from, &to);

@@ -1,6 +1,8 @@
 #include "driver/core/shaders/compiler/system_routine.h"
 
 #include "driver/core/device/device.h"
+#include "driver/core/hardware/commands/pipeline.h"
+#include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/compiler/library_calls.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "kernel_driver/render_units.h"
@@ -44,6 +46,14 @@ void PrepareSystemRoutine(Device& device) {
         device.commands.contextSaveArea = {};
     }
     compiler.functions.releaseSystemRoutine(&routine);
+}
+
+// The first batch of a device comes before its compiler.
+void PointToSystemRoutine(Device& device) {
+    if (!device.compiler || !device.compiler->systemRoutine.code) return;
+    GpuAllocation& code = device.compiler->systemRoutine.code;
+    ReferenceAllocation(device, code, false);
+    device.commands.stream.Write(StateSip{AddressOf(code)});
 }
 
 }  // namespace CORE

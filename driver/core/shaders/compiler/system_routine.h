@@ -16,4 +16,7 @@ struct SystemRoutineMemory {
 // without memory there is none either. From the next batch on, the GPU has room for the threads.
 void PrepareSystemRoutine(Device& device);
 
+// Tells the GPU where the code lies, if there is any. The caller has made room.
+void PointToSystemRoutine(Device& device);
+
 }  // namespace CORE

@@ -35,6 +35,7 @@ bool BindProgram(Device& device, PlacedProgram* chosen, const ClassInstances* in
     SetTableEntry(device, Stage::Compute, kImmediateConstantsIndex, PutImmediateConstants(device, program));
     SetTableEntry(device, Stage::Compute, kInterfaceDataIndex,
                   instances ? PutInterfaceData(device, Stage::Compute, program, *instances) : 0);
+    LogKernels(device, Stage::Compute, *program);
     compute.program = program;
     compute.constantsBatch = 0;
     return true;

@@ -1,6 +1,7 @@
 #include "driver/core/shaders/stages/program_data.h"
 
 #include "driver/core/bindings/surface_states.h"
+#include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 
@@ -48,6 +49,12 @@ uint32_t PutToolBuffer(Device& device, const PlacedProgram& program, uint32_t& k
     SurfaceState surface = DataBuffer(static_cast<uint32_t>(buffer->surfaceSize), MemoryControl(device, *buffer));
     RelocateSurfaceState(device, surface, *buffer, 0, true);
     return AllocSurfaceState(device, surface);
+}
+
+void LogKernels(Device& device, Stage stage, const PlacedProgram& program) {
+    for (size_t i = 0; i < program.offsets.size(); ++i)
+        if (const Kernel& kernel = program.compiled->kernels[i])
+            NotifyStageKernel(device, stage, program.memory->gpuAddress + program.offsets[i], kernel.size);
 }
 
 }  // namespace CORE

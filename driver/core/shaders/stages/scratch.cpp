@@ -13,6 +13,7 @@ constexpr uint64_t kLeastPerThread = 1024;
 HRESULT Grow(Device& device, GpuAllocation& memory, uint64_t size) {
     const bool isNew = !memory;
     if (Succeeded(ResizeInternalAllocation(device, AllocationKind::Scratch, size, memory))) {
+        if (!isNew) WriteSwTagEvent(device, DriverEvent::OldScratchReleased);
         TagAllocation(device, memory, isNew ? AllocationTag::NewScratch : AllocationTag::GrownScratch);
         return S_OK;
     }

@@ -34,14 +34,13 @@ void WriteCommands(Device& device, Stage stage, const BoundShader& bound) {
     ReferenceAllocation(device, *bound.program->memory, false);
     if (bound.program->compiled->scratchPerThread) ReferenceAllocation(device, bound.shader->scratch.memory, true);
     stream.WriteReady(std::span(bound.program->commands.dwords).first(unbound.size()));
+    LogKernels(device, stage, *bound.program);
 }
 
 // Code that the GPU runs by itself, and the data that it finds at the first entry of every table.
 void BindSystemRoutine(Device& device) {
+    PointToSystemRoutine(device);
     SystemRoutineMemory& routine = device.compiler->systemRoutine;
-    if (!routine.code) return;
-    ReferenceAllocation(device, routine.code, false);
-    device.commands.stream.Write(StateSip{AddressOf(routine.code)});
     if (!routine.data) return;
     SurfaceState surface;
     surface.MakeBuffer(SurfaceFormat::R32_FLOAT, sizeof(float),
