@@ -135,8 +135,8 @@ private:
         }
         Stream();
         Clear();
-        const auto threads = static_cast<uint32_t>(counts_.threads);
-        device.Update(counter_, &threads);
+        const std::array<uint32_t, 4> contents{static_cast<uint32_t>(counts_.threads)};
+        device.Update(counter_, contents.data());
     }
 
     // --- work ------------------------------------------------------------------------------------------------------
