@@ -21,7 +21,7 @@ enum class KernelNumber : uint32_t {
     WriteTileSamples,  // as CopyTexels, from such a surface
 
     // To surface 0 the mean of all samples in surface 1. By log2 of their number; then those for surfaces that are read
-    // with their auxiliary surface.
+    // with their auxiliary surface, and those that leave out what is only cleared there.
     Resolve2 = 0x4B000020,
     Resolve4,
     Resolve8,
@@ -30,6 +30,10 @@ enum class KernelNumber : uint32_t {
     ResolveCompressed4,
     ResolveCompressed8,
     ResolveCompressed16,
+    ResolveOntoClear2,
+    ResolveOntoClear4,
+    ResolveOntoClear8,
+    ResolveOntoClear16,
 
     IndirectDraw = 0x4B000101,  // writes one primitive for each set of indirect arguments
 };

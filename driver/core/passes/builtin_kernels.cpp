@@ -15,7 +15,7 @@ const BuiltinKernel kSeparateChannelsKernel = KernelOf<KernelNumber::SeparateCha
 const BuiltinKernel kReadTileSamplesKernel = KernelOf<KernelNumber::ReadTileSamples, 384, 448>();
 const BuiltinKernel kWriteTileSamplesKernel = KernelOf<KernelNumber::WriteTileSamples, 128, 192>();
 
-const std::array<BuiltinKernel, 8> kResolveKernels = {
+const std::array<BuiltinKernel, 12> kResolveKernels = {
     KernelOf<KernelNumber::Resolve2, 320, 320, 640>(),
     KernelOf<KernelNumber::Resolve4, 448, 512, 1024>(),
     KernelOf<KernelNumber::Resolve8, 768, 896, 1792>(),
@@ -24,6 +24,10 @@ const std::array<BuiltinKernel, 8> kResolveKernels = {
     KernelOf<KernelNumber::ResolveCompressed4, 832, 960, 1920>(),
     KernelOf<KernelNumber::ResolveCompressed8, 1472, 1728, 3456>(),
     KernelOf<KernelNumber::ResolveCompressed16, 2752, 3264, 6528>(),
+    KernelOf<KernelNumber::ResolveOntoClear2, 576, 704, 1408>(),
+    KernelOf<KernelNumber::ResolveOntoClear4, 896, 1088, 2176>(),
+    KernelOf<KernelNumber::ResolveOntoClear8, 1536, 1856, 3712>(),
+    KernelOf<KernelNumber::ResolveOntoClear16, 2816, 3392, 6784>(),
 };
 
 }  // namespace CORE

@@ -34,7 +34,7 @@ extern const BuiltinKernel kCompareTexelsKernel;
 extern const BuiltinKernel kSeparateChannelsKernel;
 extern const BuiltinKernel kReadTileSamplesKernel;
 extern const BuiltinKernel kWriteTileSamplesKernel;
-extern const std::array<BuiltinKernel, 8> kResolveKernels;
+extern const std::array<BuiltinKernel, 12> kResolveKernels;
 
 // --- for the files of the families -----------------------------------------------------------------------------------
 

@@ -1,7 +1,7 @@
 #include "driver/core/passes/settling.h"
 
-#include "driver/core/passes/clears/clear_value.h"
 #include "driver/core/passes/clears/hierarchical_depth.h"
+#include "driver/core/passes/clears/target_fast_clear.h"
 #include "driver/core/passes/resolves/auxiliary.h"
 #include "driver/core/resources/pending_work.h"
 
@@ -19,12 +19,10 @@ std::optional<ClearValue> SeenClearValue(const Resource& resource, const Surface
     return state.Format() == clear.format ? clear.value : ValueOf(state.Format(), clear.texel);
 }
 
-// Samplers read cleared blocks where others may be compressed, and then only some colours.
 bool CanSampleClears(const Device& device, const Resource& resource, const SurfaceState& state) {
     const std::optional<ClearValue> value = SeenClearValue(resource, state);
     if (!value || resource.desc.sampleCount > 1) return value.has_value();
-    return resource.aux.compressed && IsZeroOrOne(*value) &&
-           !device.adapter.info.Has(adapter_info::kSamplesNoClearedBlocks);
+    return CanSampleBlocks(device, resource, *value);
 }
 
 HRESULT SettleDepthForSampling(Device& device, Resource& resource, const View& view) {

@@ -114,6 +114,11 @@ Color PassPixel::Fetch(uint32_t entry, int32_t x, int32_t y, uint32_t slice, uin
     return Selected(surface, DecodeTexel(*surface.format, image.Read(x, y, sample)));
 }
 
+bool PassPixel::IsCleared(uint32_t entry, int32_t x, int32_t y) const {
+    const SurfaceImage& image = pass_.surfaces.Source(entry, 0, 0);
+    return image.Has(x, y) && image.IsCleared(x, y);
+}
+
 Color PassPixel::Filter(uint32_t entry, float u, float v, uint32_t slice) const {
     constexpr uint32_t kLinear = 1;
     const CommandDwords pointer = pass_.gpu.Remembered(code::kSamplersPs);

@@ -83,6 +83,8 @@ public:
 
     // A texel of a surface; zeros outside. Integer formats give integers, all others floats.
     Color Fetch(uint32_t entry, int32_t x, int32_t y, uint32_t slice = 0, uint32_t sample = 0) const;
+    // Whether the texel's block is only cleared.
+    bool IsCleared(uint32_t entry, int32_t x, int32_t y) const;
     // Through the pass's sampler, with coordinates in texels of the view's first mip.
     Color Filter(uint32_t entry, float u, float v, uint32_t slice = 0) const;
 

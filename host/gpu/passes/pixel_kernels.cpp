@@ -117,6 +117,12 @@ void Resolve(PassPixel& pixel) {
     pixel.Write(0, pixel.HoldsIntegers(1) ? samples[0] : MeanOf(samples));
 }
 
+template <uint32_t kSamples>
+void ResolveOntoClear(PassPixel& pixel) {
+    const auto [x, y] = pixel.TexelAt(1);
+    if (!pixel.IsCleared(1, x, y)) Resolve<kSamples>(pixel);
+}
+
 constexpr PixelKernel kKernels[] = {
     {KernelNumber::ClearTarget, ClearTarget},
     {KernelNumber::WriteDepthStencil, WriteNothing},
@@ -136,6 +142,10 @@ constexpr PixelKernel kKernels[] = {
     {KernelNumber::ResolveCompressed4, EachPixel<Resolve<4>>},
     {KernelNumber::ResolveCompressed8, EachPixel<Resolve<8>>},
     {KernelNumber::ResolveCompressed16, EachPixel<Resolve<16>>},
+    {KernelNumber::ResolveOntoClear2, EachPixel<ResolveOntoClear<2>>},
+    {KernelNumber::ResolveOntoClear4, EachPixel<ResolveOntoClear<4>>},
+    {KernelNumber::ResolveOntoClear8, EachPixel<ResolveOntoClear<8>>},
+    {KernelNumber::ResolveOntoClear16, EachPixel<ResolveOntoClear<16>>},
 };
 
 }  // namespace

@@ -41,6 +41,9 @@ public:
     Texel Read(uint32_t x, uint32_t y, uint32_t sample = 0) const;
     void Write(uint32_t x, uint32_t y, uint32_t sample, const Texel& texel);
     void Fill(const PixelRectangle& area, const Texel& texel);  // all samples
+    bool IsCleared(uint32_t x, uint32_t y) const {
+        return auxiliary_ && static_cast<BlockState>(*StateOf(x, y)) == BlockState::Cleared;
+    }
 
     // A fast clear: whole blocks become cleared, and texels of others are written.
     void Clear(const PixelRectangle& area);

@@ -31,16 +31,6 @@ HRESULT ChangeColor(Device& device, const View& view, Resource& resource, const 
     return S_OK;
 }
 
-PassSurface SlicesOf(const Device& device, const View& view, Resource& resource) {
-    PassSurface surface = SurfaceOfMip(device, resource, view.firstMip, resource.main);
-    surface.state.Set<surface::kFirstSlice>(view.firstSlice);
-    if (resource.desc.IsVolume())
-        surface.state.Set<surface::kTargetExtent>(view.sliceCount);
-    else
-        surface.state.Set<surface::kDepth>(resource.desc.arraySize - view.firstSlice);
-    return surface;
-}
-
 }  // namespace
 
 bool CanClearBlocks(const Device& device, const Resource& resource) {
@@ -66,6 +56,21 @@ bool ClearBlocks(Device& device, const View& view, Resource& resource, const Tex
     resource.aux.resolvePending |= Succeeded(pass.Finish());
     NoteWritten(device, resource);
     return true;
+}
+
+PassSurface SlicesOf(const Device& device, const View& view, Resource& resource) {
+    PassSurface surface = SurfaceOfMip(device, resource, view.firstMip, resource.main);
+    surface.state.Set<surface::kFirstSlice>(view.firstSlice);
+    if (resource.desc.IsVolume())
+        surface.state.Set<surface::kTargetExtent>(view.sliceCount);
+    else
+        surface.state.Set<surface::kDepth>(resource.desc.arraySize - view.firstSlice);
+    return surface;
+}
+
+bool CanSampleBlocks(const Device& device, const Resource& resource, const ClearValue& value) {
+    return resource.aux.compressed && IsZeroOrOne(value) &&
+           !device.adapter.info.Has(adapter_info::kSamplesNoClearedBlocks);
 }
 
 }  // namespace CORE

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/core/passes/clears/clear_value.h"
+#include "driver/core/passes/internal_pass.h"
 
 namespace CORE {
 
@@ -11,5 +12,12 @@ bool CanClearBlocks(const Device& device, const Resource& resource);
 // Clears all of a view, unless the GPU has no clear value for the texel: then the caller has to write it. Whether it is
 // done. A failure is reported already.
 bool ClearBlocks(Device& device, const View& view, Resource& resource, const Texel& texel);
+
+// What the view shows of the resource, with its auxiliary surface, in the format in which blocks were last cleared.
+PassSurface SlicesOf(const Device& device, const View& view, Resource& resource);
+
+// Whether samplers can read blocks of a single-sampled resource that are cleared to the value: where others may be
+// compressed, and then only some colours.
+bool CanSampleBlocks(const Device& device, const Resource& resource, const ClearValue& value);
 
 }  // namespace CORE

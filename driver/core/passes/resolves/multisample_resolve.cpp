@@ -1,6 +1,7 @@
 #include "driver/core/passes/resolves/multisample_resolve.h"
 
 #include "driver/core/device/entry_points.h"
+#include "driver/core/passes/clears/target_fast_clear.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/passes/slice_surface.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
@@ -13,6 +14,14 @@ namespace CORE {
 namespace {
 
 constexpr PassCommands kCompressed{{.wm = {.barycentrics = kPerspectivePixel}, .pixel = {.singleProgramFlow = false}}};
+constexpr PassCommands kOntoClear{{
+    .wm = {.barycentrics = kPerspectivePixel},
+    .pixelExtra = {.killsPixels = true},
+}};
+
+// By what the GPU has to know of the source.
+enum class Way : uint8_t { Plain, Compressed, OntoClear };
+constexpr const PassCommands* kCommandsOf[] = {&kInterpolatingPass, &kCompressed, &kOntoClear};
 
 // With its auxiliary surface, so that what is only cleared need not be written first.
 PassSurface SamplesOf(const Device& device, Resource& resource, uint32_t subresource, SurfaceFormat format) {
@@ -33,15 +42,16 @@ bool CanResolve(const Resource& to, uint32_t toSubresource, const Resource& from
 
 // The target has the size of the source.
 HRESULT DrawResolve(Device& device, const PassSurface& target, Resource& from, uint32_t subresource,
-                    SurfaceFormat format, bool isPrimary) {
+                    SurfaceFormat format, bool isPrimary, bool ontoClear = false) {
     PassSurface surfaces[] = {target, SamplesOf(device, from, subresource, format)};
     if (const HRESULT hr = SettleForSurface(device, from, surfaces[1].state); Failed(hr)) return hr;
-    const uint32_t width = target.state.Get<surface::kWidth>(), height = target.state.Get<surface::kHeight>();
-    const bool isCompressed = from.auxRecord != nullptr;
-    const auto kernel = static_cast<size_t>(std::bit_width(from.desc.sampleCount) - 2) + (isCompressed ? 4 : 0);
-    InternalPass pass(device, {.kernel = kResolveKernels[kernel],
+    const uint32_t mip = target.state.Get<surface::kLevel>();
+    const uint32_t width = std::max(target.state.Get<surface::kWidth>() >> mip, 1u);
+    const uint32_t height = std::max(target.state.Get<surface::kHeight>() >> mip, 1u);
+    const auto way = static_cast<size_t>(ontoClear ? Way::OntoClear : from.auxRecord ? Way::Compressed : Way::Plain);
+    InternalPass pass(device, {.kernel = kResolveKernels[4 * way + std::bit_width(from.desc.sampleCount) - 2],
                                .lanes = Simd::k32,
-                               .commands = isCompressed ? kCompressed : kInterpolatingPass,
+                               .commands = *kCommandsOf[way],
                                .width = width,
                                .height = height,
                                .isPrimary = isPrimary});
@@ -51,6 +61,25 @@ HRESULT DrawResolve(Device& device, const PassSurface& target, Resource& from, u
     return pass.Finish();
 }
 
+// Blocks that are only cleared in the source can be so in the target, too. That pays where samplers read them as they
+// are: others would have them written after all, by one more pass. Gives the target, cleared already.
+std::optional<PassSurface> ForwardClear(Device& device, Resource& to, uint32_t subresource, const Resource& from,
+                                        uint32_t format) {
+    if (!from.aux.resolvePending || !CanClearBlocks(device, to)) return {};
+    const Texel& texel = from.auxRecord->clear.texel;
+    const std::optional<ClearValue> value = ValueOf(format, texel);
+    if (!value || !CanSampleBlocks(device, to, *value)) return {};
+
+    const SubresourceIndex index = IndexInMemory(to, subresource);
+    View view;
+    view.format = format;
+    view.firstMip = index.mip;
+    view.firstSlice = index.slice;
+    if (!ClearBlocks(device, view, to, texel)) return {};
+    to.aux.writtenSinceResolve = true;
+    return SlicesOf(device, view, to);
+}
+
 }  // namespace
 
 void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resource& from, uint32_t fromSubresource,
@@ -58,11 +87,16 @@ void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resour
     const FormatInfo& info = FormatOf(format);
     if (!CanResolve(to, toSubresource, from, fromSubresource, info))
         return ReportError(device, E_INVALIDARG, ErrorSite::RenderTargetView);
-    if (Failed(PrepareResourceForUse(device, from)) || Failed(SettleMemory(device, to))) return;
+    if (Failed(PrepareResourceForUse(device, from)) || Failed(PrepareResourceForUse(device, to))) return;
 
     const TexelFormat texels{SurfaceFormatOf(format, false), info.elementBytes};
-    const PassSurface target = SurfaceOf(device, to, {.subresource = toSubresource}, texels, true);
-    if (Succeeded(DrawResolve(device, target, from, fromSubresource, texels.format, to.desc.isPrimary)))
+    std::optional<PassSurface> target = ForwardClear(device, to, toSubresource, from, format);
+    const bool ontoClear = target.has_value();
+    if (!ontoClear) {
+        if (Failed(SettleMemory(device, to))) return;
+        target = SurfaceOf(device, to, {.subresource = toSubresource}, texels, true);
+    }
+    if (Succeeded(DrawResolve(device, *target, from, fromSubresource, texels.format, to.desc.isPrimary, ontoClear)))
         NoteWritten(device, to);
 }
 

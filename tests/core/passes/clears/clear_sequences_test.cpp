@@ -201,7 +201,7 @@ public:
             [&] { ClearDepth(); },  [&] { ClearAccess(); },  [&] { DrawColor(); },         [&] { DrawCopy(); },
             [&] { DrawCopy(); },    [&] { DrawAgain(); },    [&] { DrawDepth(); },         [&] { Copy(); },
             [&] { Update(); },      [&] { SetPredicate(); }, [&] { device_.Flush(0, 0); }, [&] { Check(); },
-            [&] { Dispatch(); },
+            [&] { Dispatch(); },    [&] { Resolve(); },      [&] { Resolve(); },
         };
         for (int step = 0; step < steps && !testing::Test::HasFatalFailure(); ++step) works[Below(std::size(works))]();
         device_.SetPredication({}, FALSE);
@@ -497,7 +497,7 @@ private:
         Model &from = Some(), &to = Some();
         const Place source = SomePlace(from), target = {source.mip, SomePlace(to).slice};
         const bool fits = from.kind.texture.format == to.kind.texture.format && !from.kind.IsVolume() &&
-                          from.kind.texture.samples == 1 && !from.kind.IsPlanar();
+                          from.kind.texture.samples == 1 && to.kind.texture.samples == 1 && !from.kind.IsPlanar();
         if (!fits || (&from == &to && source.slice == target.slice)) return;
         const bool isDepth = from.kind.depthView || to.kind.depthView;
         const D3D10_DDI_RECT extent = from.ExtentOf(source);
@@ -507,6 +507,17 @@ private:
         device_.ResourceCopyRegion(to.handle, to.SubresourceOf(target), 0, 0, 0, from.handle,
                                    from.SubresourceOf(source), isDepth ? nullptr : &box, 0);
         Alter(to, target, 1, {area},
+              [&](uint8_t* texel, INT x, INT y) { std::copy_n(from.At(source, x, y), to.kind.ElementBytes(), texel); });
+    }
+
+    // The last mips of single-sampled textures have the size of multisampled ones.
+    void Resolve() {
+        Model &from = models_.front(), &to = models_.back();
+        if (from.kind.texture.samples == 1) return;
+        const Place source = SomePlace(from), target = {to.kind.texture.mips - 1, SomePlace(to).slice};
+        device_.ResourceResolveSubresource(to.handle, to.SubresourceOf(target), from.handle, from.SubresourceOf(source),
+                                           from.kind.views[0]);
+        Alter(to, target, 1, {},
               [&](uint8_t* texel, INT x, INT y) { std::copy_n(from.At(source, x, y), to.kind.ElementBytes(), texel); });
     }
 
@@ -572,6 +583,10 @@ const std::vector<std::vector<Kind>> kGroups = [] {
         "samples",
         {.width = 40, .height = 30, .format = DXGI_FORMAT_B8G8R8A8_UNORM, .bind = kColor, .slices = 2, .samples = 4},
         {DXGI_FORMAT_B8G8R8A8_UNORM}};
+    const Kind resolved{
+        "resolved",
+        {.width = 80, .height = 60, .format = DXGI_FORMAT_B8G8R8A8_UNORM, .bind = kColor, .mips = 2, .slices = 2},
+        {DXGI_FORMAT_B8G8R8A8_UNORM}};
     const Kind depth{"depth",
                      {.width = 75,
                       .height = 50,
@@ -589,9 +604,9 @@ const std::vector<std::vector<Kind>> kGroups = [] {
         {.width = 50, .height = 37, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth, .mips = 3, .slices = 2},
         {DXGI_FORMAT_R24_UNORM_X8_TYPELESS},
         DXGI_FORMAT_D24_UNORM_S8_UINT};
-    return std::vector<std::vector<Kind>>{{bytes, bytes},        {accessed, accessed}, {volume, volume},
-                                          {wide, wide},          {small, samples},     {video, video},
-                                          {depth, colorOfDepth}, {stencil, stencil}};
+    return std::vector<std::vector<Kind>>{{bytes, bytes}, {accessed, accessed},  {volume, volume},
+                                          {wide, wide},   {small, small},        {samples, resolved},
+                                          {video, video}, {depth, colorOfDepth}, {stencil, stencil}};
 }();
 
 class SUITE(ClearSequences) : public testing::Test {

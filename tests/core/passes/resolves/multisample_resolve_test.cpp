@@ -1,5 +1,6 @@
 // A resolve takes the mean of the samples, which are put into memory one by one.
-#include "driver/core/resources/resource.h"
+#include "driver/core/passes/settling.h"
+#include "tests/colors.h"
 #include "tests/core/core_test.h"
 #include "tests/resource_flags.h"
 
@@ -81,6 +82,43 @@ TEST_F(SUITE(Resolves), AreLeftOutWhereSamplesCanStay) {
     blt.Flags = kBltConvert;
     EXPECT_EQ(device.dxgi.Blt(blt), S_OK);
     expectSamples([](uint32_t, uint32_t texel) { return static_cast<float>(texel + 1) * 1.5f; });
+}
+
+// Memory below cleared blocks keeps what it held.
+TEST(SUITE(ResolvesOfClearedBlocks), LeaveThemClearedInTheTarget) {
+    const SwitchedOn compression{"RenderCompression"};
+    OpenedDevice opened;
+    host::Device& device = opened.device;
+    constexpr UINT kColumns = 40, kLines = 20, kSlice = 1;
+    constexpr D3D10_DDI_RECT kPart{3, 2, 20, 9};
+    constexpr ptrdiff_t kTexelsOfItsBlocks = 24 * 12;
+    const host::Texture single{
+        .width = 2 * kColumns, .height = 2 * kLines, .bind = kTarget | kSampled, .mips = 2, .slices = 2};
+    for (const UINT samples : {2, 4, 8, 16}) {
+        for (const bool isWhole : {true, false}) {
+            SCOPED_TRACE(testing::Message() << samples << " samples, " << (isWhole ? "all" : "partly") << " cleared");
+            const auto target = device.Create(single);
+            const auto source = device.Create(host::Texture{
+                .width = kColumns, .height = kLines, .bind = kTarget | kSampled, .slices = 2, .samples = samples});
+            const auto view = device.Create(host::RenderTargetView{source});
+            device.ClearRenderTargetView(view, kGreen.data());
+            if (!isWhole) device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, kRed.data(), &kPart, 1);
+            device.ResourceResolveSubresource(target, kSlice * single.mips + 1, source, kSlice, single.format);
+            device.Finish();
+            EXPECT_EQ(std::ranges::count(device.Contents(target, 1, kSlice), 0u),
+                      kColumns * kLines - (isWhole ? 0 : kTexelsOfItsBlocks));
+
+            ASSERT_EQ(SettleMemory(opened.core, *ResourceFrom(target)), S_OK);
+            device.Finish();
+            const auto texels = device.Contents(target, 1, kSlice);
+            for (INT i = 0; i < INT(texels.size()); ++i) {
+                const INT x = i % INT(kColumns), y = i / INT(kColumns);
+                const bool isRed = !isWhole && x >= kPart.left && x < kPart.right && y >= kPart.top && y < kPart.bottom;
+                ASSERT_EQ(texels[i], isRed ? kRedTexel : kGreenTexel) << x << ", " << y;
+            }
+            EXPECT_THAT(device.Contents(target, 1, 0), testing::Each(0u));
+        }
+    }
 }
 
 TEST_F(SUITE(Resolves), RefuseSourcesOfOneSample) {
