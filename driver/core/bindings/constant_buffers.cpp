@@ -99,6 +99,7 @@ void ForgetConstantBuffer(Device& device, Resource& buffer) {
             const uint32_t slot = std::countr_zero(slots);
             device.bindings.stages[stage].constants[slot] = {};
             SetTableEntry(device, Stage(stage), kFirstConstantBufferIndex + slot, 0);
+            device.marks.cbRangesDirty |= MaskOf(Stage(stage));
         }
     }
 }

@@ -129,6 +129,7 @@ ShaderVariant* VariantFor(Device& device, ShaderObject& shader, const VariantKey
 bool SelectVariant(Device& device, ShaderObject& shader, const VariantKey& key, const CompileOptions& options) {
     VariantSet& variants = shader.variants;
     variants.isPending = false;
+    variants.wantedKey = key;
     if (key == variants.currentKey) return false;
     ShaderVariant* const before = std::exchange(variants.current, nullptr);
     variants.currentKey = {};

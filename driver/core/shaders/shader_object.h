@@ -93,6 +93,7 @@ struct VariantSet {
         std::unique_ptr<ShaderVariant> variant;
     };
     std::vector<Entry> entries;
+    VariantKey wantedKey;  // what was asked for last
     VariantKey currentKey;
     ShaderVariant* current = nullptr;  // null: the shader's own program
     bool isPending = false;            // what was asked for last may be there at the next draw

@@ -1,5 +1,6 @@
-// State reaches the GPU when a draw needs it, as far as it has changed. Whatever an application sets and draws, and in
-// whatever order, the pictures are those of a device that gets everything again for every draw.
+// State reaches the GPU when a draw needs it, as far as it has changed, and programs are made to fit it. Whatever an
+// application sets and draws, and in whatever order, the pictures are those of a device that gets everything again for
+// every draw, and has one program for each shader.
 #include "tests/core/draw/random_application.h"
 #include "tests/random_seed.h"
 
@@ -16,6 +17,7 @@ TEST_F(SUITE(LazyBinding), ChangesNoPicture) {
         RandomApplication lazy(kind, seed, Sends::AsNeeded);
         RandomApplication eager(kind, seed, Sends::AgainForEachDraw);
         RandomApplication forgetful(kind, seed, Sends::InNewBatchForEachDraw);
+        forgetful.KeepOwnPrograms();
         for (int step = 0; step < kSteps && !HasFailure(); ++step) {
             for (RandomApplication* const application : {&lazy, &eager, &forgetful}) application->Step();
             if (step % kStepsToLook != 0) continue;

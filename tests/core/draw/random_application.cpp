@@ -1,6 +1,7 @@
 #include "tests/core/draw/random_application.h"
 
 #include "driver/core/resources/resource.h"
+#include "driver/core/shaders/shader_object.h"
 #include "tests/colors.h"
 
 #include <algorithm>
@@ -65,6 +66,24 @@ constexpr std::string_view kMovedByTexture = R"(
     mov o1, v1
     ret
 )";
+// Which inputs it reads depends on a constant.
+constexpr std::string_view kMovedOrColored = R"(
+    vs_5_0
+    dcl_constantbuffer cb1[3], immediateIndexed
+    dcl_input v0.xyzw
+    dcl_input v1.xyzw
+    dcl_output_siv o0.xyzw, position
+    dcl_output o1.xyzw
+    if_nz cb1[2].w
+    add o0.xyz, v0.xyzx, cb1[0].xyzx
+    mov o0.w, v0.w
+    mov o1, cb1[1]
+    else
+    mov o0, v0
+    mov o1, v1
+    endif
+    ret
+)";
 constexpr std::string_view kTextured = R"(
     ps_5_0
     dcl_sampler s0, mode_default
@@ -99,6 +118,24 @@ constexpr std::string_view kConstantColor = R"(
     dcl_temps 30
     mov r29, cb0[0]
     mov o0, r29
+    ret
+)";
+constexpr std::string_view kOneOfThree = R"(
+    ps_5_0
+    dcl_constantbuffer cb0[2], immediateIndexed
+    dcl_constantbuffer cb1[4], immediateIndexed
+    dcl_input_ps linear v1.xyzw
+    dcl_output o0.xyzw
+    if_nz cb0[1].w
+    mov o0, v1
+    else
+    if_z cb1[3].w
+    mov o0, cb0[0]
+    else
+    discard_nz cb1[0].w
+    add o0, v1, cb1[2]
+    endif
+    endif
     ret
 )";
 constexpr std::string_view kWritesBeside = R"(
@@ -254,6 +291,13 @@ std::vector<float> RandomApplication::Fractions(size_t count) {
     return values;
 }
 
+// The last of each vector decides about branches.
+std::vector<float> RandomApplication::Constants() {
+    std::vector<float> values = Fractions(kConstantBytes / 4);
+    for (size_t i = 3; i < values.size(); i += 4) values[i] = static_cast<float>(UpTo(2));
+    return values;
+}
+
 void RandomApplication::CreateTextures() {
     for (uint32_t i = 0; i < kWritable; ++i) {
         writables_.push_back(device.Create(kTargetKind));
@@ -300,7 +344,7 @@ void RandomApplication::CreateBuffers() {
     for (int i = 0; i < 4; ++i) {
         const UINT usage = i % 2 ? kDynamic : kDefault;
         constants_.push_back(device.Create(host::Buffer{.size = kConstantBytes, .bind = kConstants, .usage = usage},
-                                           Fractions(kConstantBytes / 4).data()));
+                                           Constants().data()));
         vertices_.push_back(
             device.Create(host::Buffer{.size = kVertexCount * kStride, .bind = kVertices, .usage = usage},
                           RandomVertices([&] { return Fraction(); }).data()));
@@ -328,8 +372,8 @@ void RandomApplication::CreateShaders() {
         for (const auto text : texts)
             shaders_[static_cast<size_t>(stage)].push_back(device.Create(ShaderFromText(text)));
     };
-    create(Stage::Vertex, {kPassExtra, kMovedByConstants, kColoredByInstance, kMovedByTexture});
-    create(Stage::Pixel, {kExtraIsColor, kTextured, kTwoTextures, kConstantColor, kWritesBeside});
+    create(Stage::Vertex, {kPassExtra, kMovedByConstants, kColoredByInstance, kMovedByTexture, kMovedOrColored});
+    create(Stage::Pixel, {kExtraIsColor, kTextured, kTwoTextures, kConstantColor, kOneOfThree, kWritesBeside});
     create(Stage::Geometry, {kMirrored});
     create(Stage::Hull, {kHull});
     create(Stage::Domain, {kDomain});
@@ -343,6 +387,15 @@ void RandomApplication::CreateShaders() {
     geometry.insert(geometry.end(), {streaming_, {}, {}, {}});
 
     device.CsSetShader(device.Create(ShaderFromText(kCount)));
+}
+
+void RandomApplication::KeepOwnPrograms() {
+    for (const auto& ofStage : shaders_) {
+        for (const D3D10DDI_HSHADER handle : ofStage) {
+            ShaderObject* const shader = ShaderFrom(handle);
+            if (shader && WaitForProgram(core, *shader)) shader->source.reset();
+        }
+    }
 }
 
 void RandomApplication::CreateStates() {
@@ -390,7 +443,7 @@ void RandomApplication::CreateStates() {
 // --- what it sets ----------------------------------------------------------------------------------------------------
 
 void RandomApplication::Step() {
-    UpTo(12) == 0 ? Change() : SetOrDraw();
+    UpTo(8) == 0 ? Change() : SetOrDraw();
 }
 
 void RandomApplication::SetOrDraw() {
@@ -529,28 +582,44 @@ void RandomApplication::SetTargets() {
 // --- what changes meanwhile ------------------------------------------------------------------------------------------
 
 void RandomApplication::Change() {
-    const uint32_t buffer = UpTo(constants_.size());
-    switch (UpTo(10)) {
+    switch (UpTo(16)) {
         case 0:
+            return Fill(OneOf(vertices_), RandomVertices([&] { return Fraction(); }).data(), kVertexCount * kStride);
         case 1:
-            return Fill(constants_[buffer], Fractions(kConstantBytes / 4).data(), kConstantBytes);
-        case 2:
-            return Fill(vertices_[buffer], RandomVertices([&] { return Fraction(); }).data(), kVertexCount * kStride);
-        case 3:
             return device.ClearRenderTargetView(OneOf(targets_), Fractions(4).data());
-        case 4:
+        case 2:
             return device.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH, Fraction(), 0);
-        case 5:
+        case 3:
             return device.Dispatch(1, 1, 1);
-        case 6:
+        case 4:
             return device.ResourceResolveSubresource(resolved_, 0, samples_, 0, kTargetKind.format);
-        case 7:
+        case 5:
             return device.ResourceCopy(resolved_, OneOf(writables_));
-        case 8:
+        case 6:
             device.Flush(0, 0);
             return;
-        default:
+        case 7:
             return device.MoveFunctions();
+        default:
+            return ChangeConstants();
+    }
+}
+
+// One buffer alone is written by the GPU, since from then on nobody else knows what it holds.
+void RandomApplication::ChangeConstants() {
+    constexpr D3D10_DDI_BOX kPart{16, 0, 0, kConstantBytes / 2, 1, 1};
+    const D3D10DDI_HRESOURCE buffer = OneOf(constants_);
+    const std::vector<float> values = Constants();
+    switch (UpTo(8)) {
+        case 0:
+            return device.ResourceCopy(constants_.back(), constants_.front());
+        case 1:
+            return device.Update(buffer, &values[kPart.left / 4], 0, 0, 0, &kPart);
+        case 2:
+            device.Finish();  // nothing reads it any more
+            return device.Update(buffer, values.data(), 0, 0, 0, nullptr, D3D11_1DDI_COPY_NO_OVERWRITE);
+        default:
+            return Fill(buffer, values.data(), kConstantBytes);
     }
 }
 

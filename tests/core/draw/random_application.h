@@ -22,6 +22,9 @@ public:
     void Step();
     void SetOrDraw();  // without changes of what is bound
 
+    // From now on no shader is compiled once more for what is bound.
+    void KeepOwnPrograms();
+
     // Puts everything that draws write back to where it began.
     void Wash();
 
@@ -41,6 +44,7 @@ private:
     }
     float Fraction() { return static_cast<float>(UpTo(17)) / 16; }
     std::vector<float> Fractions(size_t count);
+    std::vector<float> Constants();
 
     void CreateTextures();
     void CreateBuffers();
@@ -58,6 +62,7 @@ private:
     void SetStreamOutput();
     void SetTexture(Stage stage, UINT slot, uint32_t texture);
     void Change();  // things that are bound, behind the bindings
+    void ChangeConstants();
     void Fill(D3D10DDI_HRESOURCE buffer, const void* contents, size_t size);
     void Draw();
     void DrawWhatWasStreamed();

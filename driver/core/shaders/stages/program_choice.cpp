@@ -2,6 +2,7 @@
 
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/linked_pipelines.h"
+#include "driver/core/shaders/stages/known_constants.h"
 #include "driver/core/shaders/stages/scratch.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/shaders/stages/vertex_space.h"
@@ -28,13 +29,19 @@ bool IsEnabled(const CompiledProgram& program) {
     }
 }
 
+// The one that every variant is chosen by. A variant may lack what decides about the others.
+const CompiledProgram* OwnProgram(const ShaderObject& shader) {
+    return shader.program->IsDone() ? shader.program->program.compiled : nullptr;
+}
+
 // A variant that has still to be compiled holds nobody up.
 PlacedProgram* FindProgram(Device& device, Stage stage, ShaderObject& shader) {
-    const PlacedProgram* const own = WaitForProgram(device, shader);
+    WaitForProgram(device, shader);
+    const CompiledProgram* const own = OwnProgram(shader);
     if (!own) return nullptr;
-    const StageParts& parts = PartsOf(stage);
-    VariantWish wish;
-    parts.fit(device, *own->compiled, wish);
+    const KnownConstants constants(device, stage, *own);
+    VariantWish wish{.key = {.constants = constants.Hash()}, .options = {.constants = constants.All()}};
+    PartsOf(stage).fit(device, *own, wish);
     SelectVariant(device, shader, wish.key, wish.options);
 
     PlacedProgram* const program = SelectedProgram(shader);
@@ -155,12 +162,40 @@ constexpr std::pair<Stage, ShaderSetters> kChoosers[] = {
     {Stage::Domain, Chooser<Stage::Domain>::kSetters},
 };
 
+// --- what may have changed -------------------------------------------------------------------------------------------
+
+bool WatchesConstants(const ShaderObject& shader) {
+    const CompiledProgram* const own = OwnProgram(shader);
+    return own && !own->watches.empty();
+}
+
+// Constants that are bound or written anew are marked until a draw has them.
+bool HasSameConstants(const Device& device, Stage stage, const ShaderObject& shader) {
+    const StateMarks& marks = device.marks;
+    if (!(marks.cbRangesDirty & MaskOf(stage)) && !(marks.stateDirty & AllOf(TraitsOf(stage).constants))) return true;
+    const KnownConstants constants(device, stage, *shader.program->program.compiled);
+    return constants.Hash() == shader.variants.wantedKey.constants;
+}
+
+// Of the stages that try again, those that may find another program now. A shader that was set since the last draw is
+// marked already, and the one before it may be gone.
+[[gnu::noinline]] StageMask StagesToChoose(const Device& device) {
+    StageMask stages = 0;
+    ForEachStage(device.shaders.tryAgain, [&](Stage stage) {
+        const BoundShader& bound = device.shaders.At(stage);
+        if (device.marks.stateDirty & MaskOf(TraitsOf(stage).shader)) return;
+        const bool isChosen = bound.program && !MayGetProgram(*bound.shader);
+        if (!isChosen || !HasSameConstants(device, stage, *bound.shader)) stages |= MaskOf(stage);
+    });
+    return stages;
+}
+
 }  // namespace
 
 void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) {
     ShaderObject* const shader = ShaderFrom(hShader);
     PlacedProgram* const program = shader ? FindProgram(device, stage, *shader) : nullptr;
-    SetBit(device.shaders.tryAgain, stage, shader && MayGetProgram(*shader));
+    SetBit(device.shaders.tryAgain, stage, shader && (MayGetProgram(*shader) || WatchesConstants(*shader)));
     TakeProgram(device, stage, shader, program);
 }
 
@@ -168,6 +203,8 @@ void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) {
 void MarkForDraw(Device& device, bool drawsOneInstance) {
     BoundShaders& shaders = device.shaders;
     StageMask stages = shaders.tryAgain;
+    if (stages) [[unlikely]]
+        stages = StagesToChoose(device);
     if (std::exchange(shaders.drawsOneInstance, drawsOneInstance) != drawsOneInstance) stages |= shaders.countInstances;
     ForEachStage(stages, [&](Stage stage) { device.marks.stateDirty |= MaskOf(TraitsOf(stage).shader); });
 }

@@ -1,0 +1,194 @@
+// Shaders are compiled once more for the constants that decide their branches. However those change, no draw runs a
+// program that was made for others.
+#include "driver/core/shaders/compiler/shader_compiler.h"
+#include "driver/core/shaders/shader_object.h"
+#include "tests/core/draw/random_application.h"
+#include "tests/random_seed.h"
+
+namespace CORE {
+namespace {
+
+constexpr std::string_view kGreenIfSet = R"(
+    vs_5_0
+    dcl_constantbuffer cb0[1], immediateIndexed
+    dcl_input v0.xyzw
+    dcl_output_siv o0.xyzw, position
+    dcl_output o1.xyzw
+    mov o0, v0
+    if_nz cb0[0].x
+    mov o1, l(0.0, 1.0, 0.0, 1.0)
+    else
+    mov o1, l(0.0, 0.0, 0.0, 1.0)
+    endif
+    ret
+)";
+constexpr std::string_view kRedAndBlueIfSet = R"(
+    ps_5_0
+    dcl_constantbuffer cb0[1], immediateIndexed
+    dcl_constantbuffer cb1[1], immediateIndexed
+    dcl_input_ps linear v1.xyzw
+    dcl_output o0.xyzw
+    mov o0, v1
+    if_nz cb0[0].x
+    mov o0.x, l(1.0)
+    endif
+    if_nz cb1[0].x
+    mov o0.z, l(1.0)
+    endif
+    ret
+)";
+
+// Draws one pixel after another, and knows which colours they should have.
+class SUITE(KnownConstants) : public testing::Test {
+protected:
+    static constexpr UINT kPixels = 64, kParts = 2, kVectorsOfPart = 16, kPartBytes = kVectorsOfPart * 16;
+    using Flags = std::array<uint32_t, kParts>;  // at the beginning of each part of a buffer
+
+    struct Buffer {
+        D3D10DDI_HRESOURCE handle;
+        bool isDynamic;
+        Flags flags;
+    };
+    struct Application : OpenedDevice {
+        explicit Application(const AdapterKind& kind) : OpenedDevice(kind.Info()) { kind.ShrinkHeaps(core.commands); }
+
+        Drawing drawing{device, kPixels, 1};
+        const D3D10DDI_HSHADER vertexShader = device.Create(ShaderFromText(kGreenIfSet));
+        const std::array<D3D10DDI_HSHADER, 2> pixelShaders = {device.Create(ShaderFromText(kRedAndBlueIfSet)),
+                                                              device.Create(ShaderFromText(kExtraIsColor))};
+        std::vector<Buffer> buffers;
+        std::array<std::pair<const Buffer*, uint32_t>, 3> bound{};  // with the part: for red, green and blue
+        uint32_t pixelShader = 0;
+    };
+
+    uint32_t UpTo(uint32_t end) { return random() % end; }
+    Flags RandomFlags() { return {UpTo(3), UpTo(3)}; }
+    static auto ContentsOf(const Flags& flags) {
+        std::array<uint32_t, kParts * kPartBytes / 4> contents{};
+        for (uint32_t part = 0; part < kParts; ++part) contents[part * kPartBytes / 4] = flags[part];
+        return contents;
+    }
+
+    void Prepare(Application& application);
+    void Bind(Application& application, uint32_t color);
+    void Write(Application& application);
+    void Change(Application& application);
+    uint32_t Draw(Application& application, uint32_t pixel);
+
+    const uint32_t seed = RandomSeed();
+    std::mt19937 random{seed};
+};
+
+void SUITE(KnownConstants)::Prepare(Application& application) {
+    host::Device& device = application.device;
+    for (uint32_t i = 0; i < 4; ++i) {
+        const bool isDynamic = i % 2;
+        const Flags flags = RandomFlags();
+        const host::Buffer kind{
+            .size = kParts * kPartBytes, .bind = kConstants, .usage = isDynamic ? kDynamic : kDefault};
+        application.buffers.push_back({device.Create(kind, ContentsOf(flags).data()), isDynamic, flags});
+    }
+    application.drawing.SetRectangle(-1, 1, 1, -1);
+    device.VsSetShader(application.vertexShader);
+    device.PsSetShader(application.pixelShaders[0]);
+
+    // Without threads of its own a device has a program as soon as it wants it.
+    for (const D3D10DDI_HSHADER shader :
+         {application.vertexShader, application.pixelShaders[0], application.pixelShaders[1]})
+        WaitForProgram(application.core, *ShaderFrom(shader));
+    application.core.compiler->scheduler.reset();
+}
+
+void SUITE(KnownConstants)::Bind(Application& application, uint32_t color) {
+    constexpr uint32_t kGreenChannel = 1;
+    const uint32_t which = UpTo(static_cast<uint32_t>(application.buffers.size()) + 1), part = UpTo(kParts);
+    const bool isBound = which < application.buffers.size();
+    application.bound[color] = {isBound ? &application.buffers[which] : nullptr, part};
+    const D3D10DDI_HRESOURCE handle = isBound ? application.buffers[which].handle : D3D10DDI_HRESOURCE{};
+    const UINT first = part * kVectorsOfPart, count = kVectorsOfPart;
+    if (color == kGreenChannel) return application.device.VsSetConstantBuffers(0, 1, &handle, &first, &count);
+    application.device.PsSetConstantBuffers(color / 2, 1, &handle, &first, &count);
+}
+
+// The GPU writes one buffer alone, since from then on nobody else knows what it holds.
+void SUITE(KnownConstants)::Write(Application& application) {
+    host::Device& device = application.device;
+    Buffer& buffer = application.buffers[UpTo(4)];
+    const Flags flags = RandomFlags();
+    const auto contents = ContentsOf(flags);
+    const uint32_t way = UpTo(8);
+    if (way == 0) {
+        device.ResourceCopy(application.buffers.back().handle, application.buffers.front().handle);
+        application.buffers.back().flags = application.buffers.front().flags;
+    } else if (way == 1) {
+        const D3D10_DDI_BOX secondPart{kPartBytes, 0, 0, 2 * kPartBytes, 1, 1};
+        device.Update(buffer.handle, &contents[kPartBytes / 4], 0, 0, 0, &secondPart);
+        buffer.flags[1] = flags[1];
+    } else {
+        const bool addsOnly = way == 2;
+        if (addsOnly) device.Finish();  // so that nothing reads it any more
+        if (buffer.isDynamic) {
+            const auto type = addsOnly ? D3D10_DDI_MAP_WRITE_NOOVERWRITE : D3D10_DDI_MAP_WRITE_DISCARD;
+            std::memcpy(device.Map(buffer.handle, type).pData, contents.data(), sizeof contents);
+            device.Unmap(buffer.handle);
+        } else {
+            device.Update(buffer.handle, contents.data(), 0, 0, 0, nullptr,
+                          addsOnly ? D3D11_1DDI_COPY_NO_OVERWRITE : 0);
+        }
+        buffer.flags = flags;
+    }
+}
+
+void SUITE(KnownConstants)::Change(Application& application) {
+    switch (UpTo(10)) {
+        case 0:
+            application.device.Flush(0, 0);
+            return;
+        case 1:
+            return application.device.Dispatch(1, 1, 1);  // what follows waits with it
+        case 2:
+            application.pixelShader = UpTo(2);
+            return application.device.PsSetShader(application.pixelShaders[application.pixelShader]);
+        case 3:
+        case 4:
+        case 5:
+            return Bind(application, UpTo(3));
+        default:
+            return Write(application);
+    }
+}
+
+uint32_t SUITE(KnownConstants)::Draw(Application& application, uint32_t pixel) {
+    const D3D10_DDI_VIEWPORT viewport{static_cast<float>(pixel), 0, 1, 1, 0, 1};
+    application.device.SetViewports(1, 0, &viewport);
+    application.device.Draw(6, 0);
+    uint32_t color = 0xFF000000;
+    for (uint32_t i = 0; i < 3; ++i) {
+        const auto& [buffer, part] = application.bound[i];
+        const bool isRead = i == 1 || application.pixelShader == 0;
+        if (isRead && buffer && buffer->flags[part] != 0) color |= 0xFFu << 8 * i;
+    }
+    return color;
+}
+
+TEST_F(SUITE(KnownConstants), AreThoseOfTheDraw) {
+    constexpr int kPictures = 3;
+    for (const AdapterKind& kind : kAdapterKinds) {
+        SCOPED_TRACE(testing::Message() << kind.name << ", seed " << seed);
+        Application application(kind);
+        Prepare(application);
+        for (int picture = 0; picture < kPictures && !HasFailure(); ++picture) {
+            Pixels expected;
+            for (uint32_t pixel = 0; pixel < kPixels; ++pixel) {
+                for (uint32_t changes = UpTo(3); changes > 0; --changes) Change(application);
+                expected.push_back(Draw(application, pixel));
+            }
+            EXPECT_EQ(application.drawing.Picture(), expected);
+        }
+        for (const D3D10DDI_HSHADER shader : {application.vertexShader, application.pixelShaders[0]})
+            EXPECT_GT(ShaderFrom(shader)->variants.entries.size(), 1u);
+    }
+}
+
+}  // namespace
+}  // namespace CORE
