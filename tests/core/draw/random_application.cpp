@@ -15,6 +15,7 @@ const std::vector<AdapterKind> kAdapterKinds = {
     {"edited tables", {adapter_info::kHardwareBindingTables}},
     {"gathered constants", {adapter_info::kHardwareBindingTables, adapter_info::kGatherPool}, 0x4000},
     {"pool of tables", {adapter_info::kBindingTablePoolRequired}},
+    {"linked stages", {adapter_info::kLinksPipelines}},
 };
 
 namespace {

@@ -1,5 +1,6 @@
 // Which program of a shader binding finds.
 #include "tests/core/core_test.h"
+#include "tests/drawing.h"
 #include "tests/shaders.h"
 
 #include "driver/core/shaders/compiler/shader_compiler.h"
@@ -161,6 +162,30 @@ TEST_F(SUITE(Variants), StagesCanBeCompiledTogether) {
     ExpectPlaced(pipeline->programs[0]);
     ExpectPlaced(pipeline->programs[4]);
     linking.device.Destroy(pixel);  // and the pipeline with it
+}
+
+// A vertex program that was linked leaves out what the pixel shader didn't read. The next one may.
+TEST_F(SUITE(Variants), StagesThatWereCompiledTogetherPartAgain) {
+    AdapterInfo info = host::DefaultAdapterInfo(kFamily);
+    info.Set(adapter_info::kLinksPipelines);
+    OpenedDevice linking(info);
+    Drawing drawing(linking.device, 2, 2);
+    drawing.SetRectangle(-1, 1, 1, -1, 0, {0, 1, 0, 1});
+    drawing.SetShaders(kPassExtra, kWhitePixels);
+    const BoundShader& vertex = linking.core.shaders.At(Stage::Vertex);
+    const auto white = linking.device.Create(ShaderFromText(kWhitePixels));
+    const auto colored = linking.device.Create(ShaderFromText(kExtraIsColor));
+    WaitForProgram(linking.core, *ShaderFrom(colored));
+    Await([&] {
+        linking.device.PsSetShader(white);
+        linking.device.Draw(6, 0);
+        return vertex.program != SelectedProgram(*vertex.shader);
+    });
+    TheCompiler().Hold();
+    linking.device.PsSetShader(colored);
+    linking.device.Draw(6, 0);
+    TheCompiler().Continue();
+    EXPECT_EQ(drawing.Picture(), Pixels(4, 0xFF00FF00));
 }
 
 }  // namespace

@@ -179,7 +179,7 @@ bool HasSameConstants(const Device& device, Stage stage, const ShaderObject& sha
 
 // Of the stages that try again, those that may find another program now. A shader that was set since the last draw is
 // marked already, and the one before it may be gone.
-[[gnu::noinline]] StageMask StagesToChoose(const Device& device) {
+StageMask StagesToChoose(const Device& device) {
     StageMask stages = 0;
     ForEachStage(device.shaders.tryAgain, [&](Stage stage) {
         const BoundShader& bound = device.shaders.At(stage);
@@ -188,6 +188,11 @@ bool HasSameConstants(const Device& device, Stage stage, const ShaderObject& sha
         if (!isChosen || !HasSameConstants(device, stage, *bound.shader)) stages |= MaskOf(stage);
     });
     return stages;
+}
+
+[[gnu::noinline]] void MarkStages(Device& device, StageMask changed) {
+    ForEachStage(changed | StagesToChoose(device),
+                 [&](Stage stage) { device.marks.stateDirty |= MaskOf(TraitsOf(stage).shader); });
 }
 
 }  // namespace
@@ -202,16 +207,16 @@ void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) {
 // Whatever a draw changes that programs depend on.
 void MarkForDraw(Device& device, bool drawsOneInstance) {
     BoundShaders& shaders = device.shaders;
-    StageMask stages = shaders.tryAgain;
-    if (stages) [[unlikely]]
-        stages = StagesToChoose(device);
-    if (std::exchange(shaders.drawsOneInstance, drawsOneInstance) != drawsOneInstance) stages |= shaders.countInstances;
-    ForEachStage(stages, [&](Stage stage) { device.marks.stateDirty |= MaskOf(TraitsOf(stage).shader); });
+    StageMask changed = 0;
+    if (std::exchange(shaders.drawsOneInstance, drawsOneInstance) != drawsOneInstance) changed = shaders.countInstances;
+    if (changed | shaders.tryAgain) [[unlikely]]
+        MarkStages(device, changed);
 }
 
 void ChoosePrograms(Device& device) {
     StateMask& stateDirty = device.marks.stateDirty;
     if (!(stateDirty & kShaderGroups)) return;
+    if (device.compiler->pipelines) stateDirty |= kShaderGroups;  // those that were linked lack what others may read
     for (const auto& [stage, setters] : kChoosers) {
         const StateMask mark = MaskOf(TraitsOf(stage).shader);
         if (!(stateDirty & mark)) continue;
