@@ -52,6 +52,7 @@ std::array<GeometryStage::Stream, kStreams> GeometryStage::Run(const PrimitiveLi
 // A lane for each instance of each primitive.
 void GeometryStage::RunLanes(const PrimitiveList& primitives, uint32_t first, uint32_t lanes) {
     std::array<std::array<const Slot*, 6>, kLanes> rows{};
+    core_.vertices.fill({});  // those of the last time are gone, and lanes that are off read, too
     for (uint32_t lane = 0; lane < lanes; ++lane) {
         const uint32_t primitive = (first + lane) / instances_;
         for (uint32_t i = 0; i < primitives.verticesEach; ++i) rows[lane][i] = primitives.At(primitive)[i] + firstSlot_;
