@@ -17,10 +17,10 @@ struct Scene {
 
     void Draw() { drawn.Draw(); }
     void DrawOther() { drawn.DrawOther(); }
-    // As many as wait for one another: the last one runs them all.
+    // They wait until something else needs the command buffer, and fit into a batch twice.
     void Dispatch() {
-        constexpr int kMostWaiting = 64;
-        for (int i = 0; i < kMostWaiting; ++i) device.Dispatch(1, 1, 1);
+        for (int i = 0; i < 16; ++i) device.Dispatch(1, 1, 1);
+        device.SetPredication({}, FALSE);
     }
 
     // Of commands and of all that they point to.
