@@ -25,6 +25,10 @@ constexpr SurfaceFormat Texels(uint16_t code, Encoding encoding, std::string_vie
     return {code, encoding, Channels(names, bits), 0};
 }
 
+constexpr SurfaceFormat WithHiddenAlpha(uint16_t code, Encoding encoding) {
+    return {code, encoding, Channels("BGRA", {8, 8, 8, 8}), 0, true};
+}
+
 constexpr SurfaceFormat Blocks(uint16_t code, uint8_t bytes) {
     return {code, Block, {}, bytes};
 }
@@ -53,7 +57,7 @@ constexpr SurfaceFormat kFormats[] = {
     Texels(0x0D6, Sint,  "R",    {32}),             Texels(0x0D7, Uint,  "R",    {32}),
     Texels(0x0D8, Float, "R",    {32}),
     Texels(0x0D9, Unorm, "RX",   {24, 8}),          Texels(0x0DA, Uint,  "XG",   {24, 8}),
-    Texels(0x0E9, Unorm, "BGRA", {8, 8, 8, 8}),     Texels(0x0EA, Srgb,  "BGRA", {8, 8, 8, 8}),  // alpha is never read
+    WithHiddenAlpha(0x0E9, Unorm),                  WithHiddenAlpha(0x0EA, Srgb),
     Texels(0x0ED, SharedExponent, "RGBX", {9, 9, 9, 5}),
     Texels(0x100, Unorm, "BGR",  {5, 6, 5}),        Texels(0x102, Unorm, "BGRA", {5, 5, 5, 1}),
     Texels(0x104, Unorm, "BGRA", {4, 4, 4, 4}),
@@ -189,6 +193,7 @@ Color DecodeTexel(const SurfaceFormat& format, const Texel& texel) {
     if (format.encoding == Unorm && format.channels[3].bits == 8) {  // most of them: four bytes
         Color color;
         for (uint32_t i = 0; i < 4; ++i) color[format.channels[i].component] = kUnormBytes[texel[0] >> 8 * i & 0xFF];
+        if (format.hidesAlpha) color[kAlpha] = kUnormBytes.back();
         return color;
     }
     const bool isInteger = format.encoding == Uint || format.encoding == Sint;
@@ -200,6 +205,7 @@ Color DecodeTexel(const SurfaceFormat& format, const Texel& texel) {
                 DecodeComponent(format.encoding, component, bits, texel[at / 32] >> at % 32 & ~0u >> (32 - bits));
         at += bits;
     }
+    if (format.hidesAlpha) color[kAlpha] = kUnormBytes.back();
     return color;
 }
 

@@ -21,6 +21,7 @@ struct SurfaceFormat {
     Encoding encoding;
     std::array<Channel, 4> channels;  // from the texel's lowest bit up
     uint8_t blockBytes;               // of formats that are compressed in blocks
+    bool hidesAlpha = false;          // which is written, and read as 1
 
     // Texels that share an element.
     constexpr uint32_t BlockWidth() const {
