@@ -35,7 +35,6 @@ PixelStage::PixelStage(GpuContext& gpu)
       stage_(gpu.Remembered(code::kPs)),
       extra_(gpu.Remembered(code::kPsExtra)),
       setup_(gpu.Remembered(code::kSbe)),
-      targets_(gpu),
       depthTest_(gpu),
       forcedSamples_(Bits(gpu.Remembered(code::kRaster)[1], 20, 18)),
       samples_(1u << (forcedSamples_ ? forcedSamples_ - 1 : Bits(gpu.RememberedOrZero(code::kMultisample)[1], 3, 1))),
@@ -47,11 +46,12 @@ PixelStage::PixelStage(GpuContext& gpu)
     }
     if (!Bits(extra_[1], 31, 31)) return;
 
+    targets_.emplace(gpu);
     kernel_ = LoadKernel(gpu, gpu.instructions + KernelAddress(stage_), isa::Stage::Pixel);
     resources_.emplace(gpu, isa::Stage::Pixel);
     resources_->CheckPushConstants(kernel_->header);
     CheckScratch(gpu, *kernel_, stage_, 4);
-    const bool writesTargets = !Bits(extra_[1], 30, 30) && !targets_.IsEmpty();
+    const bool writesTargets = !Bits(extra_[1], 30, 30) && !targets_->IsEmpty();
     if (writesTargets && !Bits(gpu.Remembered(code::kPsBlend)[1], 30, 30))
         throw Refusal{"3DSTATE_PS_BLEND says that no target is written, but one is bound"};
     core_.emplace(*kernel_, *resources_, *this);
@@ -61,7 +61,7 @@ PixelStage::PixelStage(GpuContext& gpu)
     // Whatever only the kernel can tell keeps the test waiting for it, unless it asks for the test first.
     constexpr uint32_t kBeforeKernel = 2, kWaits = 1u << 28 | 3u << 26 | 1u << 7 | 1u << 5 | 1u << 2;
     const uint32_t early = Bits(wm[1], 22, 21);
-    testsEarly_ = early == kBeforeKernel || (early == 0 && !(extra_[1] & kWaits) && !targets_.CoversByAlpha());
+    testsEarly_ = early == kBeforeKernel || (early == 0 && !(extra_[1] & kWaits) && !targets_->CoversByAlpha());
     const bool isForced = Bits(setup_[1], 28, 28);
     attributeOffset_ = isForced ? Bits(setup_[1], 10, 5) * 2 : LastVertexOutput(gpu).firstAttribute;
 }
@@ -295,7 +295,7 @@ uint32_t PixelStage::OutputCoverage(uint32_t lane) {
     if (core_->Discarded() >> lane & 1) return 0;
     uint32_t coverage = pixel.coverage;
     if (Bits(extra_[1], 7, 7)) coverage &= core_->Output(0)[2][lane];
-    if (targets_.CoversByAlpha()) {
+    if (targets_->CoversByAlpha()) {
         const float alpha = core_->Output(1)[3].Number(lane);
         const float count = std::nearbyint((alpha > 0 ? std::min(alpha, 1.0f) : 0) * static_cast<float>(samples_));
         coverage &= (1u << static_cast<uint32_t>(count)) - 1;
@@ -327,7 +327,7 @@ void PixelStage::Merge() {
         if (!coverage || !writesTargets) continue;
         RenderTargets::Colors colors{};
         for (uint32_t i = 1; i < outputs; ++i) colors[i - 1] = core_->Output(i).Of(lane);
-        targets_.Write(facts.slice, pixel.x, pixel.y, forcedSamples_ ? 1 : coverage, colors);
+        targets_->Write(facts.slice, pixel.x, pixel.y, forcedSamples_ ? 1 : coverage, colors);
     }
 }
 

@@ -101,7 +101,7 @@ private:
     std::optional<Kernel> kernel_;
     std::optional<StageResources> resources_;
     std::optional<ShaderCore> core_;
-    RenderTargets targets_;
+    std::optional<RenderTargets> targets_;  // without a kernel nobody writes them
     DepthTest depthTest_;
 
     // log2 + 1 of the samples that the rasterizer takes although targets have one; 0: as many as they have.
