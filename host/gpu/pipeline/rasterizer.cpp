@@ -95,7 +95,7 @@ Rasterizer::Corner Rasterizer::CornerOf(const Slot* vertex) const {
 }
 
 float Rasterizer::DepthOffset(const Corners& corners, Fill fill) const {
-    const int enable = fill == Fill::Solid ? 9 : fill == Fill::Wireframe ? 8 : 7;
+    const int enable = fill == Fill::Solid ? 9 : 8;
     const float constant = Number(raster_[2]), scale = Number(raster_[3]), clamp = Number(raster_[4]);
     if (!Bits(raster_[1], enable, enable) || (constant == 0 && scale == 0)) return 0;
 
@@ -126,7 +126,6 @@ void Rasterizer::DrawPoint(const Slot* vertex) {
     };
     const Corner leftTop = corner(-1, -1), rightTop = corner(1, -1), leftBottom = corner(-1, 1),
                  rightBottom = corner(1, 1);
-    facts_.depthOffset = DepthOffset({centre, centre, centre}, Fill::Point);
     const InterpolatedTriangle values{{vertex, vertex, vertex},
                                       {},
                                       {centre.reciprocalW, centre.reciprocalW, centre.reciprocalW},

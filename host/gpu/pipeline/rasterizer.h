@@ -49,12 +49,12 @@ private:
         float z, reciprocalW;
     };
     using Corners = std::array<Corner, 3>;
-    enum class Fill : uint8_t { Solid, Wireframe, Point };
+    enum class Fill : uint8_t { Solid, Wireframe };
 
     bool Begin(const PrimitiveList& list, uint32_t primitive);
     void BeginPixels(const InterpolatedTriangle& values);
     Corner CornerOf(const Slot* vertex) const;
-    float DepthOffset(const Corners& corners, Fill fill) const;
+    float DepthOffset(const Corners& corners, Fill fill) const;  // points and lines of their own have none
 
     void DrawPoint(const Slot* vertex);
     void DrawLine(const std::array<const Slot*, 2>& ends, uint32_t slots);
