@@ -122,7 +122,7 @@ RenderTargets::RenderTargets(GpuContext& gpu) : gpu_(gpu) {
     const uint64_t heap = gpu.dynamicState;
     const auto state = gpu.Load<std::array<uint32_t, 17>>(heap + (gpu.Remembered(code::kBlend)[1] & ~0x3Fu));
     const auto colorCalc = gpu.Load<std::array<uint32_t, 6>>(heap + (gpu.Remembered(code::kColorCalc)[1] & ~0x3Fu));
-    factor_ = NumbersOf({colorCalc[2], colorCalc[3], colorCalc[4], colorCalc[5]});
+    factor_ = {colorCalc[2], colorCalc[3], colorCalc[4], colorCalc[5]};
     alphaToCoverage_ = Bits(state[0], 31, 31);
     for (uint32_t i = 0; i < kCount; ++i) {
         const uint32_t offset = BindingTableEntry(gpu, isa::Stage::Pixel, 1 + i);
@@ -193,7 +193,8 @@ Texel RenderTargets::Combined(const Target& target, const Color& source, const C
             return target.blend.clamps ? Clamped(NumbersOf(color), format.encoding) : NumbersOf(color);
         };
         const Numbers stored = NumbersOf(DecodeTexel(format, before));
-        result = EncodeTexel(format, ColorOf(Blended(target.blend, given(source), given(second), stored)));
+        result =
+            EncodeTexel(format, ColorOf(Blended(target.blend, given(source), given(second), stored, given(factor_))));
     } else {
         result = EncodeTexel(format, source);
     }
@@ -205,8 +206,8 @@ Texel RenderTargets::Combined(const Target& target, const Color& source, const C
 }
 
 RenderTargets::Numbers RenderTargets::Blended(const Blend& blend, const Numbers& source, const Numbers& second,
-                                              const Numbers& before) const {
-    const Factors factor{source, second, before, factor_};
+                                              const Numbers& before, const Numbers& constant) {
+    const Factors factor{source, second, before, constant};
     Numbers result;
     for (int i = 0; i < 4; ++i) {
         const bool isAlpha = i == 3;

@@ -42,11 +42,12 @@ private:
     Blend ReadBlend(const std::array<uint32_t, 17>& state, uint32_t target) const;
     SurfaceImage& ImageOf(Target& target, uint32_t slice);
     Texel Combined(const Target& target, const Color& source, const Color& second, const Texel& before) const;
-    Numbers Blended(const Blend& blend, const Numbers& source, const Numbers& second, const Numbers& before) const;
+    static Numbers Blended(const Blend& blend, const Numbers& source, const Numbers& second, const Numbers& before,
+                           const Numbers& constant);
 
     GpuContext& gpu_;
     std::vector<Target> targets_;
-    Numbers factor_{};
+    Color factor_{};
     bool alphaToCoverage_ = false;
 };
 

@@ -36,8 +36,8 @@ ON_BOTH_FAMILIES(StatePictures);
 
 // --- blending ------------------------------------------------------------------------------------------------------
 
-float FactorOf(D3D10_DDI_BLEND factor, const Color& source, const Color& target, const Color& blendFactor,
-               int channel) {
+float FactorOf(D3D10_DDI_BLEND factor, const Color& source, const Color& second, const Color& target,
+               const Color& blendFactor, int channel) {
     switch (factor) {
         case D3D10_DDI_BLEND_ZERO:
             return 0;
@@ -63,8 +63,16 @@ float FactorOf(D3D10_DDI_BLEND factor, const Color& source, const Color& target,
             return channel == 3 ? 1 : std::min(source[3], 1 - target[3]);
         case D3D10_DDI_BLEND_BLEND_FACTOR:
             return blendFactor[channel];
-        default:
+        case D3D10_DDI_BLEND_INV_BLEND_FACTOR:
             return 1 - blendFactor[channel];
+        case D3D10_DDI_BLEND_SRC1_COLOR:
+            return second[channel];
+        case D3D10_DDI_BLEND_INV_SRC1_COLOR:
+            return 1 - second[channel];
+        case D3D10_DDI_BLEND_SRC1_ALPHA:
+            return second[3];
+        default:
+            return 1 - second[3];
     }
 }
 
@@ -83,6 +91,7 @@ float Blend(D3D10_DDI_BLEND_OP operation, float source, float target, float sour
     }
 }
 
+// Two colours from the pixel shader, and a factor that may lie beyond what the target holds.
 TEST_P(StatePictures, BlendByAnyEquation) {
     constexpr int kEquations = 150;
     const uint32_t seed = RandomSeed();
@@ -92,14 +101,26 @@ TEST_P(StatePictures, BlendByAnyEquation) {
         return decltype(first)(std::uniform_int_distribution<uint32_t>(first, last)(random));
     };
     const auto anyFactor = [&] {
-        const auto factor = any(D3D10_DDI_BLEND_ZERO, D3D10_DDI_BLEND_BLEND_FACTOR);
-        return factor == 12 ? D3D10_DDI_BLEND_INV_BLEND_FACTOR : factor == 13 ? D3D10_DDI_BLEND_BLEND_FACTOR : factor;
+        while (true) {
+            const auto factor = any(D3D10_DDI_BLEND_ZERO, D3D10_DDI_BLEND_INV_SRC1_ALPHA);
+            if (factor != 12 && factor != 13) return factor;  // these two are none
+        }
     };
-    const auto anyColor = [&] {
+    const auto anyColor = [&](uint32_t most = 255) {
         Color color;
-        for (float& channel : color) channel = static_cast<float>(any(0u, 255u)) / 255;
+        for (float& channel : color) channel = static_cast<float>(any(0u, most)) / 255;
         return color;
     };
+    drawing.SetShaders(kPassPosition, R"(
+        ps_5_0
+        dcl_constantbuffer cb0[2], immediateIndexed
+        dcl_output o0.xyzw
+        dcl_output o1.xyzw
+        mov o0, cb0[0]
+        mov o1, cb0[1]
+        ret
+    )");
+    drawing.SetRectangle(-1, 1, 1, -1);
     for (int i = 0; i < kEquations; ++i) {
         D3D11_1_DDI_BLEND_DESC description = host::kDefaultBlend;
         auto& blend = description.RenderTarget[0];
@@ -111,16 +132,20 @@ TEST_P(StatePictures, BlendByAnyEquation) {
                  .DestBlendAlpha = anyFactor(),
                  .BlendOpAlpha = any(D3D10_DDI_BLEND_OP_ADD, D3D10_DDI_BLEND_OP_MAX),
                  .RenderTargetWriteMask = static_cast<UINT8>(any(0u, 15u))};
-        const Color source = anyColor(), target = anyColor(), blendFactor = anyColor();
+        const Color source = anyColor(), second = anyColor(), target = anyColor(), given = anyColor(500);
+        const auto constants = CreateBuffer(device, std::vector{source, second}, kConstants);
+        device.PsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
         device.ClearRenderTargetView(drawing.view, target.data());
-        device.SetBlendState(device.Create(description), blendFactor.data(), ~0u);
-        FillAll(source);
+        device.SetBlendState(device.Create(description), given.data(), ~0u);
+        device.Draw(6, 0);
 
+        Color blendFactor;
+        std::ranges::transform(given, blendFactor.begin(), [](float channel) { return std::min(channel, 1.0f); });
         const uint32_t found = drawing.Picture()[0];
         for (int channel = 0; channel < 4; ++channel) {
             const bool isAlpha = channel == 3;
             const auto factor = [&](D3D10_DDI_BLEND color, D3D10_DDI_BLEND alpha) {
-                return FactorOf(isAlpha ? alpha : color, source, target, blendFactor, channel);
+                return FactorOf(isAlpha ? alpha : color, source, second, target, blendFactor, channel);
             };
             const float blended =
                 Blend(isAlpha ? blend.BlendOpAlpha : blend.BlendOp, source[channel], target[channel],
@@ -131,6 +156,25 @@ TEST_P(StatePictures, BlendByAnyEquation) {
                 << blend.BlendOp << ", alpha " << blend.SrcBlendAlpha << ", " << blend.DestBlendAlpha << ", "
                 << blend.BlendOpAlpha;
         }
+    }
+}
+
+TEST_P(StatePictures, CombineByAnyLogicOperation) {
+    constexpr uint32_t s = 0x01FF0A0C, d = 0xF0550305;  // what is drawn, and what was there
+    constexpr std::array<uint32_t, 16> kResults = {0,     ~0u,      s,     ~s,       d,      ~d,     s & d,  ~(s & d),
+                                                   s | d, ~(s | d), s ^ d, ~(s ^ d), s & ~d, ~s & d, s | ~d, ~s | d};
+    Drawing integers(device, 1, 1, {.format = DXGI_FORMAT_R8G8B8A8_UINT, .bind = kTarget});
+    integers.SetShaders(kPassPosition, "ps_5_0\n dcl_output o0.xyzw\n mov o0, l(12, 10, 255, 1)\n ret");
+    integers.SetRectangle(-1, 1, 1, -1);
+    D3D11_1_DDI_BLEND_DESC description = host::kDefaultBlend;
+    description.RenderTarget[0].LogicOpEnable = TRUE;
+    for (uint32_t operation = 0; operation < kResults.size(); ++operation) {
+        constexpr Color kBefore = {5, 3, 0x55, 0xF0};
+        device.ClearRenderTargetView(integers.view, kBefore.data());
+        description.RenderTarget[0].LogicOp = D3D11_1_DDI_LOGIC_OP(operation);
+        device.SetBlendState(device.Create(description), kBefore.data(), ~0u);
+        device.Draw(6, 0);
+        EXPECT_EQ(integers.Picture()[0], kResults[operation]) << operation;
     }
 }
 
@@ -147,6 +191,19 @@ TEST_P(StatePictures, ShowTheNearest) {
     Fill(-1, 0, 0.25f, kRed);
     Fill(-1, 1, 0.5f, kGreen);
     ExpectHalves(kRedTexel, kGreenTexel);
+}
+
+// Shadows begin like this: the first draw of a device has neither a target nor a pixel shader.
+TEST_P(StatePictures, WriteDepthWithoutPixelShader) {
+    constexpr host::Texture kKind{.width = kSide, .height = kSide, .format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth};
+    const auto texture = device.Create(kKind);
+    const auto depth = device.Create(host::DepthStencilView{texture});
+    device.SetRenderTargets(nullptr, 0, 8, depth, nullptr, nullptr, 0, 0, 0, 0);
+    device.VsSetShader(device.Create(ShaderFromText(kPassPosition)));
+    drawing.SetRectangle(-1, 1, 1, -1, 0.25f);
+    device.ClearDepthStencilView(depth, D3D10_DDI_CLEAR_DEPTH, 1, 0);
+    device.Draw(6, 0);
+    EXPECT_THAT(ReadPicture(device, texture, kKind), testing::Each(std::bit_cast<uint32_t>(0.25f)));
 }
 
 TEST_P(StatePictures, DrawWhereTheStencilSaysSo) {
