@@ -106,6 +106,7 @@ inline constexpr AdapterBit kPrivateFloatFormats{640, 18};
 inline constexpr AdapterBit kPrivateVolumeFormats{640, 19};
 inline constexpr AdapterBit kThreadingLayer{640, 20};
 inline constexpr AdapterBit kHardwareBindingTables{640, 22};
+inline constexpr AdapterBit kNoEarlySubmission{640, 24};  // Kin11: batches wait until they are full
 inline constexpr AdapterBit kStartRegister7300{640, 26};  // Kin11, with kStartRegister7300Also
 inline constexpr AdapterBit kNoStartRegister7308{640, 27};
 inline constexpr AdapterBit kNv12Decode{672, 31};
@@ -131,6 +132,7 @@ inline constexpr AdapterBit kCpuAddressesForGpu{792, 21};  // unless kOwnGpuAddr
 inline constexpr AdapterBit kNeverKeepMapped{796, 31};     // the CPU's mappings of memory
 inline constexpr AdapterBit kL3ComputeBit9Off{800, 10};
 inline constexpr AdapterBit kDataFlushAroundL3{828, 0};
+inline constexpr AdapterBit kPixelUavsNeedNoCoherency{832, 13};  // Kin11
 inline constexpr AdapterBit kStartRegister7004Bit6{832, 31};
 inline constexpr AdapterBit kDummyMediaState{836, 3};
 inline constexpr AdapterBit kTiledResources{852, 21};
@@ -180,18 +182,16 @@ inline constexpr AdapterBit kTwoCompileClasses{kFreeFlags, 26};  // shaders wait
 inline constexpr AdapterBit kLinksPipelines{kFreeFlags, 27};     // their stages are compiled once more, together
 
 inline constexpr AdapterBit kNoEmptyPixelConstants{kFreeFlags, 28};      // Kin9: pixel stages hang without any
-inline constexpr AdapterBit kPixelUavsNeedNoCoherency{kFreeFlags, 29};   // Kin11
 inline constexpr AdapterBit kResendsSmallVertexEntries{kFreeFlags, 30};  // Kin9: of the geometry stage
-inline constexpr AdapterBit kNoEarlySubmission{kFreeFlags, 31};          // Kin11
 
 inline constexpr uint16_t kMoreFreeFlags = 4492;
 inline constexpr AdapterBit kResendsBlendForSampleCounts{kMoreFreeFlags, 0};  // while occlusion queries count
 inline constexpr AdapterBit kStoresStatisticsLate{kMoreFreeFlags, 1};         // unless they are read back
 inline constexpr AdapterBit kDispatchesEmptyGroups{kMoreFreeFlags, 2};        // unless a predicate keeps them off
-inline constexpr AdapterBit kPacesPresents{kMoreFreeFlags, 3};                // where the application's profile wants it
-inline constexpr AdapterBit kSamplesNoClearedBlocks{kMoreFreeFlags, 4};       // of any colour
-inline constexpr AdapterBit kClearsBlocksToZeroOrOne{kMoreFreeFlags, 5};      // in every channel
-inline constexpr AdapterBit kClearsSamplesToZeroOrOne{kMoreFreeFlags, 6};     // the same, of multisampled targets
+inline constexpr AdapterBit kPacesPresents{kMoreFreeFlags, 3};             // where the application's profile wants it
+inline constexpr AdapterBit kSamplesNoClearedBlocks{kMoreFreeFlags, 4};    // of any colour
+inline constexpr AdapterBit kClearsBlocksToZeroOrOne{kMoreFreeFlags, 5};   // in every channel
+inline constexpr AdapterBit kClearsSamplesToZeroOrOne{kMoreFreeFlags, 6};  // the same, of multisampled targets
 
 inline constexpr AdapterField<uint32_t> kSliceLayout{4496};
 inline constexpr AdapterField<uint32_t> kUnitsPerSlice{4500};

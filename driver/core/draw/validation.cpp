@@ -144,15 +144,25 @@ bool ValidateDrawState(Device& device, bool hasOneInstance) {
 
 // --- the primitive ---------------------------------------------------------------------------------------------------
 
-void FinishDraw(Device& device) {
-    // With this much waiting, a GPU that is about to run dry should have it.
+namespace {
+
+// Whether the GPU is about to run dry while a part of this batch is worth having.
+bool IsWantedEarly(const Device& device) {
     constexpr uint32_t kWorthSubmitting = 0x4000;
-    CommandBuffer& commands = device.commands;
+    const CommandBuffer& commands = device.commands;
+    return commands.stream.Offset() > kWorthSubmitting &&
+           commands.lastSubmittedFence <= CompletedFence(device.memory) + 1 &&
+           !(kFamily == Family::Kin11 && device.adapter.info.Has(adapter_info::kNoEarlySubmission));
+}
+
+}  // namespace
+
+void FinishDraw(Device& device) {
+    const CommandBuffer& commands = device.commands;
     if (commands.stream.Room() < kKeptFreeCommands || commands.dynamicHeap.IsNearlyFull() ||
         commands.surfaceHeap.IsNearlyFull() || commands.referencedBytes >= commands.batchMemoryBudget) [[unlikely]]
         EnsureSpace(device, {.commands = 1, .dynamic = 1, .surfaces = 1});
-    else if (commands.stream.Offset() > kWorthSubmitting &&
-             commands.lastSubmittedFence <= CompletedFence(device.memory) + 1) [[unlikely]]
+    else if (IsWantedEarly(device)) [[unlikely]]
         FlushDevice(device);
 }
 
