@@ -41,7 +41,7 @@ bool DeferredReleases::Add(AllocationState& memory, uint64_t batch, bool hasToWa
     if (!mayServe && !hasToWait) return false;
     place->dueFence = batch + (mayServe ? kBatchesKept : 0);
     place->EnterBefore(mayServe ? PlaceFor(memory.layout->request) : waiting_[kKinds]);
-    nextDue_ = std::min(nextDue_, place->dueFence);
+    nextDue_ = std::min<uint64_t>(nextDue_, place->dueFence);
     bytes_ += memory.surfaceSize;
     place->memory = std::exchange(memory, {});
     return true;
@@ -67,15 +67,15 @@ bool DeferredReleases::IsEmpty() {
 }
 
 void DeferredReleases::FreePassed(uint64_t completedFence) {
+    if (completedFence < nextDue_) return;
     RingPlace due;
     {
         const std::scoped_lock lock(mutex_);
-        if (completedFence < nextDue_) return;
         nextDue_ = UINT64_MAX;
         for (RingPlace& ring : waiting_) {
             for (; !ring.IsAlone() && First(ring).dueFence <= completedFence; First(ring).EnterBefore(due))
                 bytes_ -= First(ring).memory.surfaceSize;
-            if (!ring.IsAlone()) nextDue_ = std::min(nextDue_, First(ring).dueFence);
+            if (!ring.IsAlone()) nextDue_ = std::min<uint64_t>(nextDue_, First(ring).dueFence);
         }
     }
     FreeAll(due);

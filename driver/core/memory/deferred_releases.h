@@ -4,6 +4,7 @@
 #include "driver/core/memory/gpu_allocation.h"
 
 #include <array>
+#include <atomic>
 #include <mutex>
 
 namespace CORE {
@@ -42,7 +43,7 @@ private:
     std::mutex mutex_;
     // In the order of their release, and so of their due fences. What can't serve again has the last ring.
     std::array<RingPlace, kKinds + 1> waiting_;
-    uint64_t nextDue_ = UINT64_MAX;
+    std::atomic<uint64_t> nextDue_ = UINT64_MAX;  // changes under the lock, but a flush looks here first
     uint64_t bytes_ = 0;
 };
 

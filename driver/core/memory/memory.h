@@ -21,7 +21,7 @@ public:
         while (now < value && !value_.compare_exchange_weak(now, value)) {
         }
     }
-    uint64_t Take() { return value_.exchange(0); }
+    uint64_t Take() { return value_.load(std::memory_order_relaxed) ? value_.exchange(0) : 0; }
 
 private:
     std::atomic<uint64_t> value_ = 0;

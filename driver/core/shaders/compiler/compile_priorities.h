@@ -3,6 +3,7 @@
 
 #include "driver/core/family.h"
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 
@@ -18,8 +19,8 @@ public:
     void Roll();  // a batch has ended
 
 private:
-    std::mutex mutex_;  // shaders may be created on any thread
-    uint32_t next_ = UINT32_MAX;
+    std::mutex mutex_;                         // shaders may be created on any thread
+    std::atomic<uint32_t> next_ = UINT32_MAX;  // changes under the lock, but flushes mostly find nothing given
     uint32_t lowest_ = UINT32_MAX;
 };
 

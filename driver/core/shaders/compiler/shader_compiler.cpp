@@ -36,6 +36,7 @@ uint32_t CompilePriorities::Next() {
 }
 
 void CompilePriorities::Roll() {
+    if (next_ == UINT32_MAX) return;
     const std::scoped_lock lock(mutex_);
     const uint32_t given = UINT32_MAX - next_;
     lowest_ -= std::min(lowest_, given);
