@@ -26,7 +26,7 @@ struct BoundConstants {
 
 // A copy, since the sampler may be destroyed before the next draw replaces it.
 struct SamplerSlot {
-    SamplerRecord::Ready record = kUnboundSampler;
+    SamplerRecord::Ready record{};
     std::array<float, 4> borderColor{};
     bool usesBorder = false;
     bool isBound = false;

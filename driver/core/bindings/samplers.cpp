@@ -36,12 +36,12 @@ SamplerRecord::Ready RecordFor(StateHeap& heap, const SamplerSlot& sampler) {
     return record;
 }
 
-uint32_t WriteTable(StateHeap& heap, std::span<const SamplerSlot> samplers) {
+uint32_t WriteTable(StateHeap& heap, Stage stage, std::span<const SamplerSlot> samplers) {
     const auto bytes = static_cast<uint32_t>(samplers.size() * sizeof(SamplerRecord::Ready));
     const HeapSpace table = heap.Take(bytes, kTableAlignment);
     auto* next = reinterpret_cast<uint32_t*>(table.cpu);
     for (const SamplerSlot& sampler : samplers) {
-        const SamplerRecord::Ready record = RecordFor(heap, sampler);
+        const SamplerRecord::Ready record = sampler.isBound ? RecordFor(heap, sampler) : UnboundSampler(stage);
         StoreDwords(std::exchange(next, next + record.size()), record);
     }
     return table.offset;
@@ -59,7 +59,7 @@ StageBindings& Bind(Device& device, Stage stage, uint32_t firstSlot, Samplers sa
 void SetSamplers(Device& device, Stage stage, uint32_t firstSlot, Samplers samplers) {
     const StageBindings& bindings = Bind(device, stage, firstSlot, samplers);
     if (Failed(BeginGraphicsCall(device, kNeed))) return;
-    const uint32_t table = WriteTable(device.commands.dynamicHeap, TableOf(bindings));
+    const uint32_t table = WriteTable(device.commands.dynamicHeap, stage, TableOf(bindings));
     device.commands.stream.Write(SamplerStatePointers{stage, table});
     device.marks.Sent(TraitsOf(stage).samplers);
 }
@@ -68,7 +68,7 @@ void SetSamplers(Device& device, Stage stage, uint32_t firstSlot, Samplers sampl
 void SetComputeSamplers(Device& device, uint32_t firstSlot, Samplers samplers) {
     const StageBindings& bindings = Bind(device, Stage::Compute, firstSlot, samplers);
     if (BeginComputeCall(device, kNeed))
-        device.compute.samplerTable = WriteTable(device.commands.dynamicHeap, TableOf(bindings));
+        device.compute.samplerTable = WriteTable(device.commands.dynamicHeap, Stage::Compute, TableOf(bindings));
 }
 
 }  // namespace

@@ -28,15 +28,16 @@ protected:
 };
 
 TEST_F(SUITE(SamplerTables), KeepSlotsThatACallLeavesOut) {
+    const Record unbound = UnboundSampler(Stage::Pixel);
     const std::array samplers = {CreateSampler(1), CreateSampler(2), CreateSampler(3)};
     const auto recordOf = [&](int i) { return SamplerFrom(samplers[i])->record; };
     device.PsSetSamplers(0, 2, samplers.data());
     device.PsSetSamplers(4, 1, &samplers[2]);
-    EXPECT_THAT(Table(8), testing::ElementsAre(recordOf(0), recordOf(1), kUnboundSampler, kUnboundSampler, recordOf(2),
-                                               kUnboundSampler, kUnboundSampler, kUnboundSampler));
+    EXPECT_THAT(Table(8), testing::ElementsAre(recordOf(0), recordOf(1), unbound, unbound, recordOf(2), unbound,
+                                               unbound, unbound));
     device.Destroy(samplers[0]);
     device.PsSetSamplers(kSamplerSlots, 1, &samplers[1]);  // there is no such slot
-    EXPECT_THAT(Table(4), testing::ElementsAre(kUnboundSampler, recordOf(1), kUnboundSampler, kUnboundSampler));
+    EXPECT_THAT(Table(4), testing::ElementsAre(unbound, recordOf(1), unbound, unbound));
 }
 
 TEST_F(SUITE(SamplerTables), BringBorderColours) {

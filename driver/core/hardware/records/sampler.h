@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/core/hardware/commands/encoding.h"
+#include "driver/core/stage.h"
 
 namespace CORE {
 
@@ -86,7 +87,8 @@ static_assert(SamplerRecord{.magnify = TexelFilter::Linear, .minify = TexelFilte
 static_assert(SamplerRecord{.anisotropicAlgorithm = false, .lodBias = -1}.Dwords()[0] == 0x3E00);
 
 // What stands in a table where nothing is bound. The compute stage has the Kin9 form on both families.
-inline constexpr SamplerRecord::Ready kUnboundSampler = {ByFamily(1, 0), 1, 0, 0};
-inline constexpr SamplerRecord::Ready kUnboundComputeSampler = {1, 1, 0, 0};
+constexpr SamplerRecord::Ready UnboundSampler(Stage stage) {
+    return {stage == Stage::Compute ? 1 : ByFamily(1u, 0u), 1, 0, 0};
+}
 
 }  // namespace CORE
