@@ -25,7 +25,6 @@ enum class CallKind : uint8_t { State, Work };
 class CallRecorder {
 public:
     bool IsRecording() const { return mode_ == Mode::Recording; }
-    bool IsReplaying() const { return mode_ == Mode::Replaying; }
 
     // The calls from here on belong to one dispatch, and the last of them is the dispatch. Begins to record when
     // nothing is recorded yet. False when there is no room for another group: replay those that wait.

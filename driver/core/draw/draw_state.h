@@ -9,7 +9,6 @@ namespace CORE {
 
 struct DrawState {
     MultiDrawRequest multiDraw;  // waits for the next DrawInstancedIndirect
-    bool hadOneInstance = false;
 
     std::atomic<bool> hasRequests = false;  // for the next draw or dispatch, by any thread (extensions/draw_requests.h)
     bool overlapsWrites = false;            // of dispatches to the same memory, as the application promises

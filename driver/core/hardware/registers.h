@@ -40,7 +40,6 @@ enum class Register : uint32_t {
     DispatchY = 0x2504,
     DispatchZ = 0x2508,
 
-    Preemption = 0x2580,       // Kin11, masked
     DispatchControl = 0x2600,  // Kin9
     QueryReadBack = 0x2630,
 
@@ -69,7 +68,6 @@ constexpr uint32_t Masked(uint32_t mask, uint32_t bits) {
 }
 
 inline constexpr uint32_t kMediaReset = 0x100;
-inline constexpr uint32_t kStencilOptimisationOn = Masked(0x20, 0x20);
 inline constexpr uint32_t kStencilOptimisationOff = Masked(0x20, 0);
 inline constexpr uint32_t kStart7004 = Masked(0x10, 0x2990);
 inline constexpr uint32_t kStart7004WithBit6 = Masked(0x50, 0x29D0);
@@ -77,7 +75,6 @@ inline constexpr uint32_t kBit5Of7004On = Masked(0x20, 0x29A0);
 inline constexpr uint32_t kBit5Of7004Off = Masked(0x20, 0x2980);
 inline constexpr uint32_t kStart7300 = Masked(0x20, 0x20);
 inline constexpr uint32_t kStart7308 = Masked(0x1000, 0x1000);
-inline constexpr uint32_t kPreemptionOn = Masked(1, 1);
 inline constexpr uint32_t kPipelineMode3D = ByFamily(Masked(0xFFFF, 0), Masked(0xC, 0));
 inline constexpr uint32_t kPipelineModeGpgpu = ByFamily(Masked(0xFFFF, 0x1111), Masked(0xC, 0x8));
 

@@ -24,8 +24,7 @@ enum PipeControlFlags : uint32_t {
     MediaStateClear = 1u << 16,
     TlbInvalidate = 1u << 18,
     CsStall = 1u << 20,
-    IndirectDrawStall = 1u << 27,  // beside the stall before indirect draws, on devices that ask for it
-    TileCacheFlush = 1u << 28,     // Kin11
+    TileCacheFlush = 1u << 28,  // Kin11
 };
 
 // PIPE_CONTROL

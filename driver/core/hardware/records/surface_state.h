@@ -24,12 +24,10 @@ inline constexpr SurfaceField kTileMode           {0, 13, 12};
 inline constexpr SurfaceField kCubeFaces          {0,  5,  0};  // one bit each
 inline constexpr SurfaceField kBit31              {1, 31, 31};  // Kin11: 1, but on some adapters 0 for 8- and 16-bit formats
 inline constexpr SurfaceField kMemoryControl      {1, 30, 24};
-inline constexpr SurfaceField kProtected          {1, 24, 24};  // the lowest bit of the memory control
 inline constexpr SurfaceField kSliceRows          {1, 14,  0, 0, 4};  // between slices
 inline constexpr SurfaceField kHeight             {2, 29, 16, 1};  // in blocks of a compressed format, as the width
 inline constexpr SurfaceField kWidth              {2, 13,  0, 1};
 inline constexpr SurfaceField kDepth              {3, 31, 21, 1};  // of a volume; else slices from the first one on
-inline constexpr SurfaceField kResolveOption      {3, 19, 19};  // Kin11: auxiliary resolve, on platforms that ask for it
 inline constexpr SurfaceField kPitch              {3, 17,  0, 1};  // of a buffer: bytes of an element
 inline constexpr SurfaceField kFirstSlice         {4, 28, 18};
 inline constexpr SurfaceField kTargetExtent       {4, 17,  7, 1};  // slices that may be rendered to
@@ -43,13 +41,11 @@ inline constexpr SurfaceField kLevel              {5,  3,  0};  // when rendered
 inline constexpr SurfaceField kAuxiliarySliceRows {6, 30, 16, 0, 4};
 inline constexpr SurfaceField kAuxiliaryPitch     {6, ByFamily(11, 12), 3, 128, 128};
 inline constexpr SurfaceField kAuxiliaryMode      {6,  2,  0};  // AuxiliaryMode
-inline constexpr SurfaceField kMemoryCompression  {7, 30, 30};
 inline constexpr SurfaceField kRedFrom            {7, 27, 25};  // ChannelSource
 inline constexpr SurfaceField kGreenFrom          {7, 24, 22};
 inline constexpr SurfaceField kBlueFrom           {7, 21, 19};
 inline constexpr SurfaceField kAlphaFrom          {7, 18, 16};
 inline constexpr SurfaceField kMinimumLod         {7, 11,  0};  // in 1/256 levels
-inline constexpr SurfaceField kClearValueInMemory {10, 10, 10};  // Kin11
 // clang-format on
 }  // namespace surface
 
@@ -113,12 +109,6 @@ struct SurfaceState {
         for (uint32_t i = 0; i < color.size(); ++i) dwords[12 + i] = color[i];
     }
 
-    // Kin11 can look the colour up in memory, a multiple of 64.
-    constexpr void SetClearColorAddress(GpuAddress address) {
-        Set<surface::kClearValueInMemory>(1);
-        SetQword(12, (address & ~GpuAddress{0x3F}) | (dwords[12] & 0x3F));
-    }
-
     // How a texture lies in its memory, and how the GPU caches it.
     constexpr void TakeMemoryFrom(const SurfaceState& other) {
         Take<surface::kMemoryControl, surface::kTileMode, surface::kVerticalAlignment, surface::kHorizontalAlignment,
@@ -138,14 +128,6 @@ struct SurfaceState {
         SetFormat(format);
         Set<surface::kPitch>(elementBytes);
         SetEntryCount(elements);
-    }
-
-    // For a linear allocation behind a description of a tiled surface.
-    constexpr void MakeLinear(uint32_t pitch) {
-        Set<surface::kTileMode>(0);
-        Set<surface::kTiledResourceMode>(0);
-        Set<surface::kMemoryCompression>(0);
-        Set<surface::kPitch>(pitch);
     }
 
 private:
