@@ -87,23 +87,23 @@ TEST_F(Files, AnExclusiveRegionHasOneTaker) {
 }
 
 TEST_F(Files, ALockEndsWithItsProcess) {
-    int ready[2];
-    ASSERT_EQ(pipe(ready), 0);
+    int locked[2], seen[2];
+    ASSERT_EQ(pipe(locked), 0);
+    ASSERT_EQ(pipe(seen), 0);
+    char byte = '!';
     ChildProcess child([&] {
         File file;
         if (file.Open(path, Access::ReadWrite, Share::ReadWrite) != 0) return false;
-        if (file.Lock(0, kWholeFile, LockMode::Exclusive, 0ms) != 0 || write(ready[1], "!", 1) != 1) return false;
-        std::this_thread::sleep_for(50ms);
-        return kill(getpid(), SIGKILL) == 0;
+        if (file.Lock(0, kWholeFile, LockMode::Exclusive, 0ms) != 0 || write(locked[1], &byte, 1) != 1) return false;
+        return read(seen[0], &byte, 1) == 1 && kill(getpid(), SIGKILL) == 0;
     });
-    char byte;
-    ASSERT_EQ(read(ready[0], &byte, 1), 1);
+    ASSERT_EQ(read(locked[0], &byte, 1), 1);
     File file;
     ASSERT_EQ(file.Open(path, Access::ReadWrite, Share::ReadWrite), 0u);
     EXPECT_EQ(file.Lock(0, 1, LockMode::Exclusive, 0ms), kErrorLockViolation);
+    ASSERT_EQ(write(seen[1], &byte, 1), 1);
     EXPECT_EQ(file.Lock(0, 1, LockMode::Exclusive, 10000ms), 0u);
-    close(ready[0]);
-    close(ready[1]);
+    for (const int end : {locked[0], locked[1], seen[0], seen[1]}) close(end);
 }
 
 TEST_F(Files, PatienceIsMeasuredOnThePlatformsClock) {
