@@ -1,5 +1,6 @@
 #include "driver/core/passes/settling.h"
 
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/passes/clears/hierarchical_depth.h"
 #include "driver/core/passes/clears/target_fast_clear.h"
 #include "driver/core/passes/resolves/auxiliary.h"
@@ -43,6 +44,7 @@ HRESULT SettleMemory(Device& device, Resource& resource) {
 }
 
 HRESULT ForgetContents(Device& device, Resource& resource) {
+    ReplayRecordedCalls(device);  // they may read what is forgotten now
     if (device.predicationEnabled) return SettleMemory(device, resource);
     if (resource.pendingClear && resource.pendingClear->IsWaiting()) resource.pendingClear->clear = {};
     if (IsBehind(resource)) {

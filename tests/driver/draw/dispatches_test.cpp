@@ -30,7 +30,7 @@ protected:
 };
 ON_BOTH_FAMILIES(Dispatches);
 
-// Buffers are summed into each other while the application updates, copies and flushes in between.
+// Buffers are summed into each other while the application updates, copies, clears and flushes in between.
 TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
     const uint32_t seed = RandomSeed();
     SCOPED_TRACE("seed " + std::to_string(seed));
@@ -48,16 +48,23 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
 
     for (int step = 0; step < 200; ++step) {
         const uint32_t to = random() % 4, from = (to + 1 + random() % 3) % 4;
-        switch (random() % 8) {
+        switch (random() % 10) {
             case 0:
                 constant[0] = random() % 100;
                 device.Update(constants, constant.data());
                 break;
             case 1:
-                device.ResourceCopy(buffers[to].buffer, buffers[from].buffer);
+                device.ResourceCopyRegion(buffers[to].buffer, 0, 0, 0, 0, buffers[from].buffer, 0, nullptr,
+                                          random() % 2 ? D3D11_1DDI_COPY_DISCARD : 0);
                 model[to] = model[from];
                 break;
-            case 2:
+            case 2: {  // waits
+                const std::array<UINT, 4> number = {step % 7u};
+                device.ClearUnorderedAccessViewUint(buffers[to].write, number.data());
+                std::ranges::fill(model[to], number[0]);
+                break;
+            }
+            case 3:
                 device.Flush(0, 0);
                 break;
             default:
