@@ -37,10 +37,11 @@ bool CanClearBlocks(const Device& device, const Resource& resource) {
     return resource.auxRecord && resource.auxRecord->fastClears && !resource.slices && !device.predicationEnabled;
 }
 
-bool ClearBlocks(Device& device, const View& view, Resource& resource, const Texel& texel) {
+std::optional<HRESULT> ClearBlocks(Device& device, const View& view, Resource& resource, const Texel& texel) {
     const std::optional<ClearValue> value = ValueOf(view.format, texel);
-    if (!value || !KnowsValue(device, resource.desc, *value)) return false;
-    if (Failed(ChangeColor(device, view, resource, {SurfaceFormatOf(view.format, false), texel, *value}))) return true;
+    if (!value || !KnowsValue(device, resource.desc, *value)) return {};
+    const BlockColor color{SurfaceFormatOf(view.format, false), texel, *value};
+    if (const HRESULT hr = ChangeColor(device, view, resource, color); Failed(hr)) return hr;
 
     const PassRectangle blocks = BlocksOfMip(resource.desc, view.firstMip);
     InternalPass pass(device, {.kernel = kClearTargetKernel,
@@ -53,9 +54,10 @@ bool ClearBlocks(Device& device, const View& view, Resource& resource, const Tex
     pass.SetRectangles({&blocks, 1});
     PassSurface surface = SlicesOf(device, view, resource);
     pass.Draw({&surface, 1}, view.sliceCount);
-    resource.aux.resolvePending |= Succeeded(pass.Finish());
+    const HRESULT hr = pass.Finish();
+    resource.aux.resolvePending = true;  // after a failure, some of them may be cleared
     NoteWritten(device, resource);
-    return true;
+    return hr;
 }
 
 PassSurface SlicesOf(const Device& device, const View& view, Resource& resource) {

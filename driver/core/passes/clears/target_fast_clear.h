@@ -9,9 +9,9 @@ namespace CORE {
 // Whether whole views of the resource can be cleared so now. Blocks are marked whatever the predicate says.
 bool CanClearBlocks(const Device& device, const Resource& resource);
 
-// Clears all of a view, unless the GPU has no clear value for the texel: then the caller has to write it. Whether it is
-// done. A failure is reported already.
-bool ClearBlocks(Device& device, const View& view, Resource& resource, const Texel& texel);
+// Clears all of a view. Nothing when the GPU has no clear value for the texel: then the caller has to write it. A
+// failure is reported already.
+std::optional<HRESULT> ClearBlocks(Device& device, const View& view, Resource& resource, const Texel& texel);
 
 // What the view shows of the resource, with its auxiliary surface, in the format in which blocks were last cleared.
 PassSurface SlicesOf(const Device& device, const View& view, Resource& resource);

@@ -75,7 +75,8 @@ std::optional<PassSurface> ForwardClear(Device& device, Resource& to, uint32_t s
     view.format = format;
     view.firstMip = index.mip;
     view.firstSlice = index.slice;
-    if (!ClearBlocks(device, view, to, texel)) return {};
+    const std::optional<HRESULT> hr = ClearBlocks(device, view, to, texel);
+    if (!hr || Failed(*hr)) return {};
     to.aux.writtenSinceResolve = true;
     return SlicesOf(device, view, to);
 }
