@@ -92,6 +92,8 @@ PlacedMip Place(const SurfaceShape& shape, uint32_t mip, uint32_t slice, uint32_
 uint64_t EndOf(const SurfaceShape& shape, uint32_t mip, uint32_t slice, uint32_t sample) {
     const PlacedMip placed = Place(shape, mip, slice, sample);
     const uint64_t rows = placed.firstRow + MipHeight(shape, mip);
+    if (shape.tileMode == TileMode::Linear)
+        return (rows - 1) * shape.rowPitch + shape.left + uint64_t{MipWidth(shape, mip)} * shape.elementBytes;
     return RoundUp(rows, placed.tile.Rows()) * placed.tile.Layers() * shape.rowPitch;
 }
 

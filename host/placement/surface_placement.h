@@ -142,7 +142,7 @@ uint64_t RowsOfMips(const SurfaceShape& shape, uint32_t mipCount);
 // Whether the mip is small enough to share a tile with all that follow. `slices` are its depth slices.
 bool FitsIntoMipTail(const SurfaceShape& shape, uint32_t mip, uint32_t slices);
 
-// Bytes from the base address to the end of this mip, whole tiles counted.
+// Bytes from the base address to the end of this mip: to its last element in linear memory, else whole tiles.
 uint64_t EndOf(const SurfaceShape& shape, uint32_t mip, uint32_t slice, uint32_t sample = 0);
 
 }  // namespace host

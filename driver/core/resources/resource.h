@@ -221,10 +221,13 @@ void ResolvePendingClear(Device& device, Resource& resource);
 HRESULT ResolvePendingCopy(Device& device, Resource& resource);
 
 // Carries out what was deferred, so that anything may read or write the resource. After a failure, which is reported
-// already, it lacks contents that it still gets: nobody should write there before.
+// already, it lacks contents that it still gets: nobody should write there before. A clear that waits beside a copy is
+// the older one, and the copy settles it in its turn.
 inline HRESULT PrepareResourceForUse(Device& device, Resource& resource) {
+    if (resource.pendingCopy)
+        if (const HRESULT hr = ResolvePendingCopy(device, resource); Failed(hr)) return hr;
     if (resource.pendingClear) ResolvePendingClear(device, resource);
-    return resource.pendingCopy ? ResolvePendingCopy(device, resource) : S_OK;
+    return S_OK;
 }
 
 }  // namespace CORE

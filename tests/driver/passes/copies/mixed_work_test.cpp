@@ -1,7 +1,9 @@
 // Everything that writes textures, in any order, against a model that keeps every element: copies of all kinds,
 // updates, maps, clears, draws, resolves and mips, with flushes between them, and at times under a predicate that holds
 // them back.
+#include "tests/colors.h"
 #include "tests/drawing.h"
+#include "tests/driver/passes/copies/any_texture.h"
 #include "tests/driver/passes/copies/texture_model.h"
 #include "tests/random_seed.h"
 
@@ -92,6 +94,8 @@ public:
     World(host::Device& device, const std::vector<TextureCase>& kinds, std::mt19937& random)
         : device_(device), random_(random), drawing_(device, 8, 8) {
         for (const TextureCase& kind : kinds) models_.emplace_back(device, kind);
+        for (TextureModel& model : models_)
+            if (IsSingle(model)) Fill(model);
 
         // Nothing is drawn while it counts, so that its result is false.
         nothingSeen_ = device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_OCCLUSIONPREDICATE, 0});
@@ -104,7 +108,8 @@ public:
             &World::CopyRegion, &World::CopyRegion, &World::CopyRegion,   &World::CopyWhole,  &World::Update,
             &World::Update,     &World::WriteMap,   &World::Clear,        &World::Clear,      &World::DrawWhite,
             &World::DrawTexels, &World::Resolve,    &World::Resolve,      &World::ClearDepth, &World::GenerateMips,
-            &World::Submit,     &World::Predicate,  &World::ExpectAnyone,
+            &World::Submit,     &World::Predicate,  &World::ExpectAnyone, &World::ClearAny,   &World::ClearAny,
+            &World::ClearAny,
         };
         for (int step = 0; step < steps && !testing::Test::HasFailure(); ++step) {
             const uint32_t kind = Below(std::size(kSteps));
@@ -156,11 +161,12 @@ private:
     }
 
     void CopyWhole() {
-        TextureModel &to = AnyModel(), &from = AnyModel();
-        const host::Texture &one = to.Texture(), &other = from.Texture();
-        if (&to == &from || IsDynamic(to) || one.width != other.width || one.height != other.height ||
-            one.mips != other.mips || one.slices != other.slices || one.samples != other.samples)
-            return;
+        TextureModel& to = AnyModel();
+        std::vector<TextureModel*> alike;
+        for (TextureModel& model : models_)
+            if (&model != &to && model.IsLike(to)) alike.push_back(&model);
+        if (alike.empty() || IsDynamic(to)) return;
+        TextureModel& from = *alike[Below(alike.size())];
         device_.ResourceCopy(to.handle, from.handle);
         for (UINT i = 0; !isHeldBack_ && i < to.Subresources(); ++i) to.Contents(i) = from.Contents(i);
     }
@@ -216,8 +222,8 @@ private:
         const Position size = slice.model.SizeOf(slice.Subresource());
         return {0, 0, static_cast<INT>(size.x), static_cast<INT>(size.y)};
     }
-    D3D10_DDI_RECT AnyAreaOf(const Slice& slice) {
-        const D3D10_DDI_RECT all = AllOf(slice);
+    D3D10_DDI_RECT AnyAreaOf(const Slice& slice) { return AnyAreaIn(AllOf(slice)); }
+    D3D10_DDI_RECT AnyAreaIn(const D3D10_DDI_RECT& all) {
         const auto below = [&](INT end) { return static_cast<INT>(Below(end)); };
         const INT left = below(all.right), top = below(all.bottom);
         return {left, top, left + 1 + below(all.right - left), top + 1 + below(all.bottom - top)};
@@ -252,6 +258,74 @@ private:
             device_.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, color.data(), &area, 1);
         device_.Destroy(view);
         Paint(slice, area, [&](INT, INT) { return texel; });
+    }
+
+    void Fill(TextureModel& model) {
+        for (UINT i = 0; i < model.Subresources() && !IsDynamic(model); ++i)
+            model.Update({i, {}, model.SizeOf(i)}, Below(1000));
+    }
+
+    // A clear of a single texel tells its bits.
+    ByteVector TexelOf(DXGI_FORMAT format, uint32_t bytes, const Color& color) {
+        device_.SetPredication({}, FALSE);
+        const auto texture = device_.Create(host::Texture{.format = format, .bind = kTarget});
+        const auto view = device_.Create(host::RenderTargetView{texture});
+        const D3D10_DDI_RECT all{0, 0, 1, 1};
+        device_.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, color.data(), &all, 1);
+        const ByteVector texel = ReadMapped(device_, texture, {bytes});
+        device_.Destroy(texture);
+        device_.Destroy(view);
+        SetPredicate();
+        return texel;
+    }
+
+    // Through any format, mip, slices and plane, as a target or for unordered access, and often the whole resource.
+    void ClearAny() {
+        TextureModel& model = AnyModel();
+        const host::Texture& texture = model.Texture();
+        const std::span<const DXGI_FORMAT> formats = TargetFormatsOf(texture.format);
+        if (formats.empty() || !IsSingle(model) || !(texture.bind & (kTarget | kAccessed))) return;
+        const uint32_t chosen = Below(formats.size());
+        const uint32_t elements = model.IsPlanar() && chosen == 1 ? 2 : 1;  // of a texel in the second plane
+        const Color color = AnyColor();
+        const ByteVector texel = TexelOf(formats[chosen], model.ElementBytes() * elements, color);
+
+        const UINT mip = Below(texture.mips);
+        const bool isVolume = texture.dimension == k3D;
+        const UINT slices = isVolume ? std::max(texture.depth >> mip, 1u) : texture.slices;
+        const UINT first = Below(2) ? 0 : Below(slices), count = first == 0 ? slices : 1 + Below(slices - first);
+        const Position size = model.SizeOf(mip);
+        const D3D10_DDI_RECT all{0, 0, static_cast<INT>(size.x / elements), static_cast<INT>(size.y / elements)};
+        const bool isPart = Below(2);
+        const D3D10_DDI_RECT area = isPart ? AnyAreaIn(all) : all;
+        const auto clear = [&](auto view, UINT type, auto& clearAll) {
+            if (isPart)
+                device_.ClearView(type, view.pDrvPrivate, color.data(), &area, 1);
+            else
+                clearAll(view, color.data());
+            device_.Destroy(view);
+        };
+        if (texture.bind & kTarget && (!(texture.bind & kAccessed) || Below(2)))
+            clear(device_.Create(host::RenderTargetView{model.handle, formats[chosen], mip, 0, first, count}),
+                  D3D10DDI_HT_RENDERTARGETVIEW, device_.ClearRenderTargetView);
+        else
+            clear(device_.Create(host::UnorderedAccessView{model.handle, formats[chosen], mip, 0, first, count}),
+                  D3D11DDI_HT_UNORDEREDACCESSVIEW, device_.ClearUnorderedAccessViewFloat);
+
+        const uint32_t firstRow = elements == 2 ? size.y : 0;
+        for (UINT slice = first; !isHeldBack_ && slice < first + count; ++slice)
+            for (uint32_t y = area.top; y < static_cast<uint32_t>(area.bottom); ++y)
+                for (uint32_t x = area.left; x < static_cast<uint32_t>(area.right); ++x)
+                    std::ranges::copy(texel, model.At(isVolume ? mip : slice * texture.mips + mip,
+                                                      {x * elements, firstRow + y, isVolume ? slice : 0}));
+    }
+    Color AnyColor() {
+        static constexpr float kChannels[] = {0,    0,    1,    1,        0.5f,      -1,  0.3f,
+                                              77.5, 1e9f, -3e9, INFINITY, -INFINITY, NAN, 1e-6f};
+        const uint32_t most = Below(2) ? 4 : std::size(kChannels);
+        Color color;
+        for (float& channel : color) channel = kChannels[Below(most)];
+        return color;
     }
 
     void ClearDepth() {
@@ -389,8 +463,11 @@ private:
     // Work is held back when the result is the value.
     void Predicate() {
         isHeldBack_ = Below(3) == 0;
-        const bool isInForce = isHeldBack_ || Below(2);
-        device_.SetPredication(isInForce ? nothingSeen_ : D3D10DDI_HQUERY{}, isHeldBack_ ? FALSE : TRUE);
+        isInForce_ = isHeldBack_ || Below(2);
+        SetPredicate();
+    }
+    void SetPredicate() {
+        device_.SetPredication(isInForce_ ? nothingSeen_ : D3D10DDI_HQUERY{}, isHeldBack_ ? FALSE : TRUE);
     }
 
     host::Device& device_;
@@ -398,7 +475,7 @@ private:
     Drawing drawing_;
     D3D10DDI_HQUERY nothingSeen_;
     std::vector<TextureModel> models_;
-    bool isHeldBack_ = false;
+    bool isHeldBack_ = false, isInForce_ = false;
 };
 
 class MixedWork : public testing::TestWithParam<Family> {
@@ -410,6 +487,12 @@ protected:
         for (const auto& kinds : kGroups) {
             SCOPED_TRACE(kinds[0].name);
             World(device, kinds, random_).Work(&kinds == kGroups.data() ? steps : steps / 4);
+            if (HasFailure()) return;
+        }
+        for (int i = 0; i < 3; ++i) {
+            const std::vector<TextureCase> kinds = AnyTextures(random_);
+            SCOPED_TRACE(testing::Message() << "any of " << kinds[0].elementBytes << " bytes");
+            World(device, kinds, random_).Work(steps);
             if (HasFailure()) return;
         }
     }

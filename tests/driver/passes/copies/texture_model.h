@@ -20,10 +20,23 @@ public:
 
     const host::Texture& Texture() const { return kind_.texture; }
     const char* Name() const { return kind_.name; }
+    uint32_t ElementBytes() const { return kind_.elementBytes; }
+    // Whether one can be copied to the other as a whole.
+    bool IsLike(const TextureModel& other) const {
+        const auto shapeOf = [](const TextureCase& kind) {
+            const host::Texture& texture = kind.texture;
+            return std::tuple(texture.width, texture.height, texture.depth, texture.mips, texture.slices,
+                              texture.samples, texture.dimension, kind.elementBytes, kind.blockWidth);
+        };
+        return shapeOf(kind_) == shapeOf(other.kind_);
+    }
     UINT Subresources() const { return Texture().mips * Texture().slices; }
 
     // Half as many rows for the colour differences follow those of the brightness.
-    bool IsPlanar() const { return Texture().format == DXGI_FORMAT_NV12 || Texture().format == DXGI_FORMAT_P010; }
+    bool IsPlanar() const {
+        const DXGI_FORMAT format = Texture().format;
+        return format == DXGI_FORMAT_NV12 || format == DXGI_FORMAT_P010 || format == DXGI_FORMAT_P016;
+    }
     Rows RowsOf(UINT subresource) const { return WithAllPlanes(kind_.RowsOf(subresource)); }
     Position SizeOf(UINT subresource) const {
         const Rows rows = kind_.RowsOf(subresource);
@@ -82,8 +95,10 @@ public:
         const ByteVector& expected = contents_[subresource];
         ASSERT_EQ(found.size(), expected.size());
         const size_t at = std::ranges::mismatch(found, expected).in1 - found.begin();
-        ASSERT_EQ(at, found.size()) << kind_.name << ", subresource " << subresource << ", element "
-                                    << at % rows.bytes / kind_.elementBytes << " of row " << at / rows.bytes;
+        ASSERT_EQ(at, found.size()) << kind_.name << ", format " << Texture().format << ", " << Texture().width << "x"
+                                    << Texture().height << "x" << Texture().depth << ", subresource " << subresource
+                                    << ", element " << at % rows.bytes / kind_.elementBytes << " of row "
+                                    << at / rows.bytes;
     }
 
     const D3D10DDI_HRESOURCE handle;
