@@ -50,6 +50,7 @@ struct CommandBuffer {
 
     uint64_t batchFence = 1;  // what this batch signals; another one whenever the batch's state is gone
     uint64_t lastSubmittedFence = 0;
+    uint64_t lastRefusedFence = 0;
     uint32_t startStateEnd = 0;  // bytes of the stream that every batch begins with
     bool submittedOnce = false;
 

@@ -127,6 +127,7 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
     EmitEndOfBatch(device);
     HRESULT hr = Submit(device);
     SettleModes(device, Succeeded(hr));
+    if (Failed(hr)) commands.lastRefusedFence = commands.batchFence;
     ++commands.batchFence;
     // What the kernel driver refused has left its memory free. Without any memory there is no next batch.
     if (Succeeded(hr) && Failed(TakeBatchMemory(device))) hr = D3DDDIERR_DEVICEREMOVED;

@@ -91,6 +91,16 @@ bool TakeTurn(Device& device, const Pending* pending) {
 
 }  // namespace
 
+// Blocks that are as their memory says lose nothing by it.
+void TakeBackLostResolve(Device& device, Resource& resource) {
+    if (resource.resolvedIn > device.commands.lastRefusedFence) return;
+    resource.resolvedIn = 0;
+    resource.aux.resolvePending = resource.auxRecord != nullptr;
+    resource.aux.writtenSinceResolve = resource.aux.compressed;
+    if (resource.depth && resource.depth->IsHierarchical())
+        for (uint32_t i = 0; i < resource.desc.SubresourceCount(); ++i) resource.depth->depthCleared.Set(i);
+}
+
 void ResolvePendingClear(Device& device, Resource& resource) {
     PendingClear* const pending = resource.pendingClear.get();
     if (!TakeTurn(device, pending)) return;

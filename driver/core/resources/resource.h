@@ -174,6 +174,7 @@ struct alignas(16) Resource {
     // The channels of all its texels, when they are known to be equal.
     std::optional<std::array<uint32_t, 4>> onlyTexel;
 
+    uint64_t resolvedIn = 0;  // the last batch that wrote out what blocks stand for
     AuxState aux;
     std::unique_ptr<AuxRecord> auxRecord;        // exists with an auxiliary surface
     std::unique_ptr<DepthAux> depth;             // exists for every depth-stencil resource
@@ -220,10 +221,14 @@ bool IsInBatch(const Device& device, Resource& resource);
 void ResolvePendingClear(Device& device, Resource& resource);
 HRESULT ResolvePendingCopy(Device& device, Resource& resource);
 
+// What a refused batch was to write out still has to be.
+void TakeBackLostResolve(Device& device, Resource& resource);
+
 // Carries out what was deferred, so that anything may read or write the resource. After a failure, which is reported
 // already, it lacks contents that it still gets: nobody should write there before. A clear that waits beside a copy is
 // the older one, and the copy settles it in its turn.
 inline HRESULT PrepareResourceForUse(Device& device, Resource& resource) {
+    if (resource.resolvedIn != 0) TakeBackLostResolve(device, resource);
     if (resource.pendingCopy)
         if (const HRESULT hr = ResolvePendingCopy(device, resource); Failed(hr)) return hr;
     if (resource.pendingClear) ResolvePendingClear(device, resource);

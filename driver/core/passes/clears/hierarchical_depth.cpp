@@ -108,6 +108,7 @@ HRESULT ResolveHierarchicalDepth(Device& device, Resource& resource) {
         if (!cleared.Has(i)) continue;
         if (const HRESULT hr = OperateOnWhole(device, resource, i, {.resolveDepth = true}); Failed(hr)) return hr;
         cleared.Set(i, false);
+        resource.resolvedIn = device.commands.batchFence;
     }
     return S_OK;
 }

@@ -44,6 +44,7 @@ HRESULT Resolve(Device& device, Resource& resource, const PassCommands& commands
         }
         hr = pass.Finish();
     }
+    resource.resolvedIn = device.commands.batchFence;
     return hr;
 }
 
@@ -116,6 +117,7 @@ HRESULT ResetAuxiliary(Device& device, Resource& resource) {
     }
     const HRESULT hr = pass.Finish();
     if (Succeeded(hr)) resource.aux.resolvePending = resource.aux.writtenSinceResolve = false;
+    resource.resolvedIn = device.commands.batchFence;
     return hr;
 }
 
