@@ -53,7 +53,7 @@ void CacheFile::SetSize(uint64_t size) {
     Check(file_.SetSize(size), "Failed setting end of file.");
 }
 
-CacheFileLock::CacheFileLock(CacheFile& file) : file_(file), lock_(file.file_) {
+CacheFileLock::CacheFileLock(CacheFile& file) : file_(file), threadLock_(file.mutex_), lock_(file.file_) {
     const auto patience = file.keptByOthers_ ? std::chrono::milliseconds{0} : kFilePatience;
     file.keptByOthers_ = !lock_.LockWholeFile(patience, Utils::FileLockMode::Exclusive);
     if (file.keptByOthers_) throw ShaderCacheFileBackedException("Failed locking file.");

@@ -8,6 +8,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <mutex>
 #include <span>
 #include <stdexcept>
 #include <string>
@@ -54,6 +55,7 @@ private:
     static constexpr uint64_t kUnknown = 0;
 
     platform::File file_;
+    std::mutex mutex_;  // threads of this process wait for each other however long that takes
     uint64_t knownTime_ = kUnknown;  // write times of the file
     uint64_t timeAtLock_ = kUnknown;
     bool written_ = false;       // since the lock was taken
@@ -69,6 +71,7 @@ public:
 
 private:
     CacheFile& file_;
+    const std::scoped_lock<std::mutex> threadLock_;
     Utils::FileLockGuard lock_;
 };
 
