@@ -40,6 +40,8 @@ void DDI_CALL IaSetVertexBuffers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT 
         const Resource* const first = ResourceFrom(buffers[0]);
         const bool isStreamOutput = first && first->desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
         device.facts.drawAutoSource = isStreamOutput ? buffers[0] : D3D10DDI_HRESOURCE{};
+        device.facts.drawAutoOffset = pOffsets[0];
+        device.facts.drawAutoStride = pStrides[0];
     }
     for (const D3D10DDI_HRESOURCE handle : buffers) {
         if (Resource* const buffer = ResourceFrom(handle)) FlushWrites(device, buffer->main);

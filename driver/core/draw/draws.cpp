@@ -101,10 +101,24 @@ void DDI_CALL DrawIndexedInstancedIndirect(D3D10DDI_HDEVICE hDevice, D3D10DDI_HR
     DrawIndirect(DeviceFrom(hDevice), hArgsBuffer, byteOffset, true);
 }
 
+namespace {
+
+// The GPU divides all that was written. It can't leave out what lies before the vertices, and the CPU has to wait.
+void DrawAutoBehindOffset(Device& device, Resource& source) {
+    const uint32_t offset = device.facts.drawAutoOffset, stride = device.facts.drawAutoStride;
+    const uint32_t filled = ReadForDraw(device, source.filledSize, 0, ErrorSite::Memory);
+    const uint32_t vertices = filled > offset && stride != 0 ? (filled - offset) / stride : 0;
+    if (vertices != 0) DrawPrimitive(device, {.vertices = vertices});
+}
+
+}  // namespace
+
 // As many vertices as stream output has written to the buffer in slot 0.
 void DDI_CALL DrawAuto(D3D10DDI_HDEVICE hDevice) {
     Device& device = DeviceFrom(hDevice);
-    if (!ResourceFrom(device.facts.drawAutoSource)) return;
+    Resource* const bound = ResourceFrom(device.facts.drawAutoSource);
+    if (!bound) return;
+    if (device.facts.drawAutoOffset != 0) return DrawAutoBehindOffset(device, *bound);
     if (!ValidateDrawState(device, true)) return;
     Resource& source = *ResourceFrom(device.facts.drawAutoSource);
     ReadByCommands(device, source.filledSize);

@@ -12,19 +12,11 @@ namespace {
 // From here on the GPU works the primitives out by itself, since the CPU's work would grow with them.
 constexpr uint32_t kLeastDrawsForGpu = 16;
 
-// Waits for the GPU. What can't be read counts as no draws.
 uint32_t ReadCount(Device& device, const MultiDrawRequest& request) {
     ReplayRecordedCalls(device);  // they may write it
     const BufferRest count = RestOf(device, request.count, request.countOffset);
-    uint32_t value = 0;
-    if (!count.memory || !count.Has(sizeof value)) return 0;
-    CpuMapping mapping;
-    const HRESULT hr = mapping.Lock(device, LockFlags::Read, *count.memory);
-    if (Failed(hr))
-        ReportError(device, hr, ErrorSite::ExtensionUpdate);
-    else
-        std::memcpy(&value, mapping.Bytes() + count.offset, sizeof value);
-    return value;
+    if (!count.memory || !count.Has(sizeof(uint32_t))) return 0;
+    return ReadForDraw(device, *count.memory, count.offset, ErrorSite::ExtensionUpdate);
 }
 
 void DrawByGpu(Device& device, const MultiDrawRequest& request) {
@@ -43,6 +35,16 @@ void DrawByGpu(Device& device, const MultiDrawRequest& request) {
 }
 
 }  // namespace
+
+uint32_t ReadForDraw(Device& device, GpuAllocation& memory, uint64_t offset, ErrorSite site) {
+    uint32_t value = 0;
+    CpuMapping mapping;
+    if (const HRESULT hr = mapping.Lock(device, LockFlags::Read, memory); Failed(hr))
+        ReportError(device, hr, site);
+    else
+        std::memcpy(&value, mapping.Bytes() + offset, sizeof value);
+    return value;
+}
 
 BufferRest RestOf(Device& device, D3D10DDI_HRESOURCE hBuffer, uint64_t offset) {
     Resource* const buffer = ResourceFrom(hBuffer);

@@ -11,6 +11,9 @@ namespace CORE {
 // What a command can read of a buffer from an offset on; nothing without a buffer. What was put off for it is done.
 BufferRest RestOf(Device& device, D3D10DDI_HRESOURCE hBuffer, uint64_t offset);
 
+// A number of primitives that the CPU has to know. Waits for the GPU; what can't be read is 0.
+uint32_t ReadForDraw(Device& device, GpuAllocation& memory, uint64_t offset, ErrorSite site);
+
 // Registers that a primitive or a walker takes its arguments from, loaded from a record that lies whole in its buffer.
 void LoadArguments(Device& device, const BufferRest& record, std::span<const Register> registers);
 

@@ -69,7 +69,8 @@ struct PipelineFacts {
     // --- of the input
     // -------------------------------------------------------------------------------------------------
 
-    D3D10DDI_HRESOURCE drawAutoSource;  // the buffer in slot 0, if stream output can have filled it
+    D3D10DDI_HRESOURCE drawAutoSource;                // the buffer in slot 0, if stream output can have filled it
+    uint32_t drawAutoOffset = 0, drawAutoStride = 0;  // of that slot
 };
 
 }  // namespace CORE

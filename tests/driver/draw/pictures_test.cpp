@@ -349,9 +349,12 @@ TEST_P(Pictures, PatchesOfTheHullShader) {
 
 // --- beside the target -----------------------------------------------------------------------------------------------
 
-// What was drawn goes into a buffer too, and is drawn again from there, as often as it was written.
+// What was drawn goes into a buffer too, and is drawn again from there, as often as it was written. What lies behind
+// would cover everything.
 TEST_P(Pictures, StreamOutput) {
-    const auto buffer = device.Create(host::Buffer{.size = 4096, .bind = kVertices | D3D10_DDI_BIND_STREAM_OUTPUT});
+    std::vector<Vertex> behind;
+    for (int i = 0; i < 30; ++i) behind.push_back({i % 3 == 1 ? 3.0f : -1.0f, i % 3 == 2 ? -3.0f : 1.0f, 0, 1, kRed});
+    const auto buffer = CreateBuffer(device, behind, kVertices | D3D10_DDI_BIND_STREAM_OUTPUT);
     host::StreamOutputShader shader{.declaration = {{0, 0, 0, 0xF}, {0, 0, 1, 0xF}}, .strides = {32}};
     shader.rasterizedStream = 0;
     shader.geometry.outputs = ShaderFromText(kPassExtra).outputs;
@@ -378,6 +381,13 @@ TEST_P(Pictures, StreamOutput) {
     device.ClearRenderTargetView(drawing.view, kNothing.data());
     device.DrawAuto();
     EXPECT_EQ(drawing.Picture(), before);
+
+    const UINT second = 6 * stride;
+    device.IaSetVertexBuffers(0, 1, &buffer, &stride, &second);
+    device.ClearRenderTargetView(drawing.view, kNothing.data());
+    device.DrawAuto();
+    EXPECT_EQ(drawing.Picture(),
+              Paint([](UINT x, UINT y) { return x >= kSize / 2 && y >= kSize / 2 ? kWhiteTexel : 0u; }));
 }
 
 TEST_P(Pictures, PixelsWriteToBuffers) {
