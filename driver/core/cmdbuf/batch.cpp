@@ -1,5 +1,6 @@
 #include "driver/core/cmdbuf/batch.h"
 
+#include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/start_state.h"
 #include "driver/core/hardware/commands/mi.h"
@@ -14,7 +15,7 @@ bool IsEmpty(const CommandBuffer& commands) {
 void StartBatch(Device& device) {
     CommandBuffer& commands = device.commands;
     RewindHeaps(device);
-    commands.doneBarriers = 0;
+    commands.doneBarriers = NoWorkYet;
     commands.pipeline = Pipeline::ThreeD;
     commands.poolsActive = false;
     commands.submitData.pipeline &= ~kPipelineUseMask;

@@ -1,5 +1,6 @@
 #include "driver/core/cmdbuf/space.h"
 
+#include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/start_state.h"
@@ -21,11 +22,17 @@ bool CanEverFit(const CommandBuffer& commands, const SpaceNeed& need) {
            });
 }
 
+// What a single draw refers to goes into one batch, however much it is.
+bool RefersToEnough(const CommandBuffer& commands) {
+    const bool hasOneDraw = commands.doneBarriers & NoWorkYet && commands.writtenPrimaryCount <= kRenderTargets;
+    return commands.referencedBytes >= commands.batchMemoryBudget && !hasOneDraw;
+}
+
 // Goes on in other windows where that is enough. Else the next batch will have room for what was too much. A window
 // takes commands too, and must leave as many as HasRoom wants.
 bool MakeFit(Device& device, SpaceNeed need) {
     CommandBuffer& commands = device.commands;
-    bool fits = commands.referencedBytes < commands.batchMemoryBudget;
+    bool fits = !RefersToEnough(commands);
     need.commands = std::max(need.commands, kKeptFreeCommands) + kHeapsWithWindows * kHeapBasesBytes;
     commands.commandHeap.used = commands.commandHeap.size - commands.stream.Room();
     for (const HeapPlace& place : kHeaps) {

@@ -140,6 +140,30 @@ TEST_P(TiledResources, PackTheirSmallestMips) {
     }
 }
 
+// A pool may be larger than all memory that a batch should use, and any of its tiles may be used by one draw.
+TEST_P(TiledResources, LieInPoolsOfAnySize) {
+    AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+    info.Set(adapter_info::kLocalMemorySize, 4 << 20);
+    host::Adapter small(info);
+    host::Device owner(small);
+    const Texture plain{.width = 16, .height = 16, .bind = kTarget | kSampled};
+    Texture tiled = plain;
+    tiled.misc = kTiled;
+    const auto texture = owner.Create(tiled);
+    const auto pool = owner.Create(Buffer{.size = 200 * kTile, .misc = kPool});
+    const UINT offset = 0;
+    ASSERT_EQ(owner.UpdateTileMappings(texture, 1, nullptr, nullptr, pool, 1, nullptr, &offset, nullptr, 0), S_OK);
+    owner.ClearRenderTargetView(owner.Create(host::RenderTargetView{texture}), kRed.data());
+
+    Drawing drawing(owner, plain.width, plain.height);
+    drawing.SetShaders(kPassPosition, kTexelsOfTexture);
+    drawing.SetRectangle(-1, 1, 1, -1);
+    const auto source = owner.Create(host::ShaderResourceView{texture});
+    owner.PsSetShaderResources(0, 1, &source);
+    owner.Draw(6, 0);
+    EXPECT_THAT(drawing.Picture(), Each(kRedTexel));
+}
+
 TEST_P(TiledResources, TestDepth) {
     constexpr UINT kSize = 200;  // two tiles each way
     const TextureCase kind{
