@@ -214,7 +214,8 @@ private:
                 return WriteAndAdvance(request, marker.plain);
             case ToolMarker::Kind::Extended:
                 request.kind = MetricsObject::ExtendedMarker;
-                std::ranges::copy(marker.extended.fields, request.extendedMarker.fields.begin());
+                for (size_t i = 0; i < request.extendedMarker.fields.size(); ++i)
+                    request.extendedMarker.fields[i] = static_cast<uint8_t>(marker.extended.fields[i]);
                 request.extendedMarker.value = marker.extended.value;
                 return WriteAndAdvance(request, marker.extended);
         }
