@@ -201,7 +201,7 @@ HRESULT MemoryManager::Reclaim(uint32_t count, const D3DKMT_HANDLE* handles, BOO
         allocation.offered = false;
         if (allocation.residentCount > 0) allocation.lastBatch = kEveryBatch;
         const bool decommitted = tellsDecommitted && allocation.mayDecommit;
-        const bool discarded = state_.discardOffered;
+        const bool discarded = state_.discardOffered && scheduler_.IsIdle();  // nothing goes that the GPU still reads
         if (discarded) std::ranges::fill(allocation.storage->bytes, kLostByte);
         if (results) results[i] = !discarded ? kKept : decommitted ? kNotCommitted : kDiscarded;
     });
