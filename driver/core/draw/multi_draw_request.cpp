@@ -2,6 +2,7 @@
 
 #include "driver/core/device/device.h"
 #include "driver/core/extensions/request_record.h"
+#include "platform/memory.h"
 
 #include <optional>
 
@@ -30,6 +31,24 @@ bool IsKind(uint32_t code) {
            code <= static_cast<uint32_t>(MultiDrawKind::IndexedCounted);
 }
 
+bool IsCountPart(const RequestRecord& record) {
+    const MultiDrawRequest request{.kind = MultiDrawKind{record.Argument(kKindAt)}};
+    return request.IsCounted() && record.Argument(kPartAt) == kCountPart;
+}
+
+// A box ends with its buffer, which may be shorter than the request: that goes on behind the box then.
+RequestRecord ReadRecord(const void* contents, size_t boxBytes) {
+    const RequestRecord record(contents, boxBytes);
+    if (!HasStateTag(record) || record.HasArgument(kStrideAt)) return record;
+    const size_t bytes = record.EndOfArgument(kStrideAt);
+    return platform::IsReadable(contents, bytes) ? RequestRecord(contents, bytes) : record;
+}
+
+// Contents that end within a request are none.
+bool IsRequest(const RequestRecord& record) {
+    return HasStateTag(record) && record.HasArgument(IsCountPart(record) ? kOffsetAt : kStrideAt);
+}
+
 // What the waiting request becomes. Nothing when the record says nothing that counts: it is validated whole first.
 std::optional<MultiDrawRequest> ReadRequest(const RequestRecord& record, D3D10DDI_HRESOURCE buffer,
                                             MultiDrawRequest waiting) {
@@ -42,11 +61,9 @@ std::optional<MultiDrawRequest> ReadRequest(const RequestRecord& record, D3D10DD
                                   .arguments = buffer,
                                   .argumentsOffset = record.Argument(kOffsetAt),
                                   .stride = record.Argument(kStrideAt)};
-    const bool isCountPart = wanted.IsCounted() && record.Argument(kPartAt) == kCountPart;
-    if (!record.HasArgument(isCountPart ? kOffsetAt : kStrideAt)) return {};
     if (!wanted.IsCounted()) return wanted;
 
-    if (isCountPart) {
+    if (IsCountPart(record)) {
         if (isFirst) return {};
         waiting.drawCount = wanted.drawCount;
         waiting.count = buffer;
@@ -66,8 +83,8 @@ std::optional<MultiDrawRequest> ReadRequest(const RequestRecord& record, D3D10DD
 bool TakeMultiDrawRequest(Device& device, D3D10DDI_HRESOURCE hDst, UINT dstSubresource, const D3D10_DDI_BOX* pDstBox,
                           const void* pSysMem) {
     if (!MayHoldRequest(dstSubresource, pDstBox, pSysMem)) return false;
-    const RequestRecord record(pSysMem, pDstBox->right);
-    if (!HasStateTag(record)) return false;
+    const RequestRecord record = ReadRecord(pSysMem, pDstBox->right);
+    if (!IsRequest(record)) return false;
     MultiDrawRequest& waiting = device.draws.multiDraw;
     waiting = ReadRequest(record, hDst, waiting).value_or(waiting);
     return true;

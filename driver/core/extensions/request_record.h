@@ -37,6 +37,7 @@ public:
     uint32_t Code() const { return Word(codeAt_); }
     uint32_t Argument(size_t index) const { return Word(codeAt_ + 1 + index); }
     bool HasArgument(size_t index) const { return HasWord(codeAt_ + 1 + index); }
+    size_t EndOfArgument(size_t index) const { return (codeAt_ + 2 + index) * sizeof(uint32_t); }
 
     // Answers go into the record, as far as it reaches. Ask first whether it takes any.
     bool TakesAnswers() const;

@@ -3,6 +3,7 @@
 #include "tests/device_test.h"
 #include "tests/drawing.h"
 #include "tests/driver/draw/raw_buffer.h"
+#include "tests/last_bytes.h"
 
 #include <cstring>
 
@@ -152,15 +153,28 @@ TEST_P(MultiDraws, DrawAsManyAsAskedFor) {
     }
 }
 
+// The box of a small buffer's update is shorter than the request that comes with it.
+TEST_P(MultiDraws, ComeWithSmallBuffers) {
+    const auto buffer = CreateBuffer(device, std::vector<UINT>{6, 1, 0, 0, 6, 1, 12, 0}, kVertices);
+    Ask(buffer, {.count = 2, .stride = 16}, 32);
+    Trigger();
+    EXPECT_THAT(Drawn(), ElementsAre(0, 2));
+}
+
 // What is too short to be a request, or part of other contents, is written like anything else.
 TEST_P(MultiDraws, OtherUpdatesKeepTheirContents) {
-    const auto buffer = device.Create(host::Buffer{.size = 256, .bind = kVertices});
-    const std::vector<UINT> contents = Request{.count = 1, .stride = kStride}.Dwords();
-    Ask(buffer, {.count = 1, .stride = kStride}, 28);
-    device.Finish();
-    EXPECT_EQ(device.Contents(buffer)[7], 0u);
-    EXPECT_EQ(device.Contents(buffer)[2], contents[2]);
-    Ask(buffer, {.count = 1, .stride = kStride}, 40);  // ends before the request does
+    const std::vector<UINT> request = Request{.count = 1, .stride = kStride}.Dwords();
+    LastBytes memory;
+    for (const INT bytes : {28, 32, 56}) {
+        SCOPED_TRACE(bytes);
+        const auto buffer = CreateBuffer(device, std::vector<UINT>(16), kVertices);
+        const D3D10_DDI_BOX box{0, 0, 0, bytes, 1, 1};
+        device.Update(buffer, memory.Put(request.data(), bytes), 0, 0, 0, &box);
+        device.Finish();
+        std::vector<UINT> written = device.Contents(buffer);
+        written.resize(bytes / sizeof(UINT));
+        EXPECT_TRUE(std::ranges::equal(written, std::span(request).first(written.size())));
+    }
     Trigger();
     EXPECT_THAT(Drawn(), ElementsAre(15));
 }

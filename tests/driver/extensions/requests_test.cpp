@@ -1,13 +1,13 @@
 // What applications ask beyond the interface, sent as their library does it, and then damaged.
-#include "tests/device_test.h"
-#include "tests/random_seed.h"
 #include "tests/requests.h"
+#include "tests/device_test.h"
+#include "tests/last_bytes.h"
+#include "tests/random_seed.h"
 #include "tests/resource_flags.h"
 #include "tests/shaders.h"
 
 #include <functional>
 #include <random>
-#include <sys/mman.h>
 #include <thread>
 
 namespace {
@@ -216,21 +216,6 @@ TEST_P(Requests, LetPixelShadersHaveProgramsOfTheirOwn) {
 
 // --- damage ---------------------------------------------------------------------------------------------------------
 
-// Memory behind which nobody may read or write.
-class LastBytes {
-public:
-    LastBytes() { mprotect(pages_ + kPage, kPage, PROT_NONE); }
-    ~LastBytes() { munmap(pages_, 2 * kPage); }
-    LastBytes(const LastBytes&) = delete;
-
-    const void* Put(const Words& words, size_t size) { return std::memcpy(pages_ + kPage - size, words.data(), size); }
-
-private:
-    static constexpr size_t kPage = 4096;
-    std::byte* const pages_ =
-        static_cast<std::byte*>(mmap(nullptr, 2 * kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-};
-
 // Records of every size, with anything in them.
 TEST_P(Requests, BearAnyRecord) {
     constexpr std::string_view kTags[] = {kCapabilitiesTag,       kStateTag,      kResourceTag,   kFirstCapabilitiesTag,
@@ -265,7 +250,8 @@ TEST_P(Requests, BearAnyRecord) {
         if (random() % 2) words[0] = kRequestInterface;
         if (random() % 2) words[1] = kCodes[random() % std::size(kCodes)].code;
         const UINT bytes = random() % 3 ? 1 + random() % 120 : 88;
-        const auto buffer = device.Create(host::Buffer{.size = bytes}, memory.Put(RecordOf(tag, words, 176), bytes));
+        const auto buffer =
+            device.Create(host::Buffer{.size = bytes}, memory.Put(RecordOf(tag, words, 176).data(), bytes));
         if (buffer.pDrvPrivate) device.Destroy(buffer);
 
         // Whatever waits now, objects can be created.
