@@ -1,4 +1,5 @@
 // Batches and their heaps: nothing is lost and nothing overwritten, however they fill, flush and fail.
+#include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
@@ -179,6 +180,9 @@ TEST_F(SUITE(Batches), EndEarlyWhenTheyReferToTooMuchMemory) {
     stream.Write(MiNoop{});
     const uint64_t batch = core.commands.batchFence;
     core.commands.batchMemoryBudget = core.commands.referencedBytes;
+    EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
+    EXPECT_EQ(core.commands.batchFence, batch) << "the first primitive needs it all";
+    ForgetBarriers(core);  // as behind the primitive
     EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
     EXPECT_EQ(core.commands.batchFence, batch + 1);
 }
