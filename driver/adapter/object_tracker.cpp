@@ -2,6 +2,8 @@
 
 #include "driver/adapter/tracing.h"
 
+#include <new>
+
 namespace {
 
 constexpr platform::Guid kTrackerProvider = {
@@ -42,10 +44,12 @@ ObjectTracker::~ObjectTracker() {
     platform::UnregisterProvider(provider_);
 }
 
-void ObjectTracker::Track(uint64_t key, const TrackedObject& object) {
+void ObjectTracker::Track(uint64_t key, const TrackedObject& object) try {
     const std::scoped_lock lock(mutex_);
     objects_.insert_or_assign(key, object);
     if (enabled_) WriteObject(provider_, kTracked, object);
+} catch (const std::bad_alloc&) {
+    // The object is worth more than being known.
 }
 
 void ObjectTracker::Untrack(uint64_t key) {

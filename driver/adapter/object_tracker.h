@@ -26,8 +26,8 @@ public:
     ObjectTracker(const ObjectTracker&) = delete;
     ObjectTracker& operator=(const ObjectTracker&) = delete;
 
-    void Track(uint64_t key, const TrackedObject& object);
-    void Untrack(uint64_t key);  // of an object that may be unknown
+    void Track(uint64_t key, const TrackedObject& object);  // never throws: without memory nobody hears of the object
+    void Untrack(uint64_t key);                             // of an object that may be unknown
 
 private:
     static void OnControl(platform::TraceControl control, uint8_t level, uint64_t matchAny, uint64_t matchAll,

@@ -4,6 +4,7 @@
 #include "tests/resource_flags.h"
 
 #include <optional>
+#include <vector>
 
 namespace {
 
@@ -42,6 +43,29 @@ TEST_P(ShortHeap, DevicesAreRefused) {
         const HRESULT hr = host::ResultOf([&] { host::Device(adapter).TakeErrors(); });
         EXPECT_TRUE(hr == S_OK || hr == E_OUTOFMEMORY) << host::NameOf(hr);
     });
+}
+
+// What the first one failed to get, the next one gets.
+TEST_P(ShortHeap, UpdatesOfBusyTexturesComeLater) {
+    adapter.kernel.SetGpuPace(host::Pace::Late);
+    bool hasStruck = true;
+    for (uint32_t nth = 1; hasStruck && !HasFailure(); ++nth) {
+        SCOPED_TRACE(testing::Message() << "the heap ends at allocation " << nth);
+        host::Device device(adapter);
+        const auto texture = device.Create(host::Texture{.width = 64, .bind = kTarget | kSampled});
+        const auto copy = device.Create(host::Texture{.width = 64, .bind = kSampled});
+        device.ResourceCopy(copy, texture);
+        {
+            const DriverHeapEnds end(nth);
+            device.Update(texture, std::vector<uint32_t>(64, 1).data(), 64 * 4);
+            hasStruck = end.HasStruck();
+        }
+        device.TakeErrors();
+        const std::vector<uint32_t> texels(64, 2);
+        device.Update(texture, texels.data(), 64 * 4);
+        device.Finish();
+        EXPECT_EQ(device.Contents(texture), texels);
+    }
 }
 
 TEST_P(ShortHeap, SharedMemoryIsGivenBack) {
