@@ -2,6 +2,7 @@
 // memory.
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/resources/surfaces/channel_layout.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
 #include "driver/core/resources/surfaces/surface_requests.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
@@ -75,12 +76,23 @@ ResourceDesc DescriptionOf(const LayoutRequest& request, uint32_t allocations) {
 
 // --- what comes from elsewhere -------------------------------------------------------------------------------------
 
+// Memory that drivers keep to themselves: it is laid out, or found, in another way than that of resources.
+bool IsOfDriver(const LayoutRequest& request) {
+    using enum MemoryUsage;
+    constexpr MemoryUsage kUsages[] = {Auxiliary, TiledAuxiliary, DynamicStateHeap, InstructionHeap, Scratch};
+    return std::ranges::count(kUsages, request.usage) != 0 || request.flags.Has(LayoutFlag::HierarchicalDepth);
+}
+
 // The library finds out whether a layout agrees with itself. Here it has to agree with what the driver makes of it.
 bool IsPossible(const LayoutRequest& request, size_t allocations) {
     if (request.extraWidth >= request.width || request.extraHeight >= request.height) return false;
+    if (IsOfDriver(request)) return false;
     if (request.type == LayoutType::Buffer) return allocations == 1;
-    const bool isSlice = request.type == LayoutType::Texture2D && request.arraySize == 1;
-    return HasKnownElements(request) && (allocations == 1 || isSlice);
+    if (request.usage == MemoryUsage::TilePool || !HasKnownElements(request)) return false;
+    if (NeighboursIn(request.flags) != 0 && !HasRoomForChannels(request)) return false;
+    const bool isSlice =
+        request.type == LayoutType::Texture2D && request.arraySize == 1 && !request.flags.Has(LayoutFlag::DepthStencil);
+    return allocations == 1 || isSlice;
 }
 
 bool ArePossible(std::span<const D3DDDI_OPENALLOCATIONINFO> opened) {
@@ -129,6 +141,7 @@ HRESULT Open(Device& device, const D3D10DDIARG_OPENRESOURCE& arguments, D3D10DDI
         resource->slices = std::move(memory.allocations);
     else
         resource->main = std::move(allocations[0]);
+    if (const HRESULT hr = AllocateUnshared(device, *resource); Failed(hr)) return hr;
     AdoptAuxiliary(*resource);
     NoteKind(device, *resource);
     BuildResourceSurfaceState(device, *resource);

@@ -1,5 +1,5 @@
 // Resources that another process shares. It may have written anything into the layout that comes with their memory.
-#include "driver/core/resources/resource.h"
+#include "driver/core/resources/surfaces/channel_layout.h"
 #include "tests/core/core_test.h"
 #include "tests/resource_flags.h"
 
@@ -46,6 +46,11 @@ TEST_F(SUITE(OpenedResources), AreWhatTheDriverWouldMakeOfThem) {
         {"no format of the runtime", texture, [](auto& request) { request.format = LayoutFormat::Stencil; }},
         {"nothing but room", texture, [](auto& request) { request.extraWidth = 64; }},
         {"a buffer in two parts", buffer, [](auto&) {}, 2},
+        {"depth in two parts", texture, [](auto& request) { request.flags.Set(LayoutFlag::DepthStencil); }, 2},
+        {"a pool of texels", texture, [](auto& request) { request.usage = MemoryUsage::TilePool; }, 2},
+        {"a heap of the driver", buffer, [](auto& request) { request.usage = MemoryUsage::InstructionHeap; }},
+        {"what blocks hold", texture, [](auto& request) { request.usage = MemoryUsage::Auxiliary; }},
+        {"channels without slices", texture, [](auto& request) { request.flags.Set(kFourNeighbours); }},
     };
     for (const auto& [name, request, change, allocations] : kCases) {
         LayoutRequest changed = request;

@@ -47,6 +47,23 @@ TEST_P(SharedResources, BothDevicesSeeTheSameMemory) {
     }
 }
 
+// Only depth lies in the memory that is shared.
+TEST_P(SharedResources, HaveAStencilForEachDevice) {
+    constexpr DXGI_FORMAT kFormat = DXGI_FORMAT_D32_FLOAT_S8X24_UINT;
+    const auto resource =
+        device.Create(Texture{.width = 8, .format = kFormat, .bind = kDepth, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
+    const auto opened = other.Open(device, resource);
+    const auto copy = other.Create(Texture{.width = 8, .format = kFormat, .usage = kStaging});
+    const auto view = other.Create(host::DepthStencilView{opened});
+    other.ClearDepthStencilView(view, D3D10_DDI_CLEAR_DEPTH | D3D10_DDI_CLEAR_STENCIL, 1, 7);
+    other.ResourceCopy(copy, opened);
+    const auto mapped = other.Map(copy, D3D10_DDI_MAP_READ);
+    ASSERT_TRUE(mapped.pData);
+    EXPECT_EQ(static_cast<const float*>(mapped.pData)[0], 1);
+    EXPECT_EQ(static_cast<const uint8_t*>(mapped.pData)[4], 7);
+    other.Unmap(copy);
+}
+
 TEST_P(SharedResources, FailuresLeaveNothingBehind) {
     const auto resource = device.Create(Texture{.width = 64, .bind = kTarget, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
     WithEachCallFailing(adapter.kernel, E_OUTOFMEMORY, [&] {

@@ -9,6 +9,8 @@ namespace CORE {
 // They say so to whoever opens them.
 inline constexpr LayoutFlag kFourNeighbours{3}, kThreeNeighbours{4};
 
+inline constexpr uint32_t kChannelSlices = 4;
+
 // How many texels share an element; 0 where channels are together as usual.
 inline uint32_t NeighboursIn(const LayoutFlags& flags) {
     return flags.Has(kFourNeighbours) ? 4 : flags.Has(kThreeNeighbours) ? 3 : 0;
@@ -25,10 +27,15 @@ inline bool CanHoldChannelsApart(const ResourceDesc& desc) {
 
 // Describes the memory of such a texture in place of the picture.
 inline void HoldChannelsApart(ResourceDesc& desc, uint32_t neighbours) {
-    constexpr uint32_t kSlices = 4;
-    desc.arraySize = kSlices;
+    desc.arraySize = kChannelSlices;
     for (UINT* width : {&desc.mip0.TexelWidth, &desc.mip0.PhysicalWidth})
         *width = (*width + neighbours - 1) / neighbours;
+}
+
+// For a layout from elsewhere that says so.
+inline bool HasRoomForChannels(const LayoutRequest& request) {
+    return request.type == LayoutType::Texture2D && request.arraySize == kChannelSlices && request.maxLod == 0 &&
+           request.sampleCount == 1 && request.elementBytes == 4 && request.flags.Has(LayoutFlag::Linear);
 }
 
 }  // namespace CORE

@@ -196,6 +196,13 @@ void AdoptAuxiliary(Resource& resource) {
     resource.aux.compressed = true;
 }
 
+HRESULT AllocateUnshared(Device& device, Resource& resource) {
+    const ResourceDesc& desc = resource.desc;
+    const HRESULT hr = resource.depth ? AllocateDepthAux(device, desc, *resource.depth) : S_OK;
+    if (Failed(hr) || !desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT)) return hr;
+    return AllocateBeside(device, FilledSizeCounter(desc), resource.filledSize);
+}
+
 HRESULT AllocateMapCopy(Device& device, Resource& resource) {
     return resource.mapCopy ? S_OK : AllocateBeside(device, MapCopy(resource.desc), resource.mapCopy);
 }
@@ -208,10 +215,8 @@ HRESULT AllocateResolveSurface(Device& device, Resource& resource, const DXGI_DD
 HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
     const ResourceDesc& desc = resource.desc;
     HRESULT hr = AllocateMain(device, resource, primary);
-    if (Succeeded(hr) && resource.depth) hr = AllocateDepthAux(device, desc, *resource.depth);
+    if (Succeeded(hr)) hr = AllocateUnshared(device, resource);
     if (Succeeded(hr)) hr = AllocateAuxiliary(device, resource);
-    if (Succeeded(hr) && desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT))
-        hr = AllocateBeside(device, FilledSizeCounter(desc), resource.filledSize);
     if (Succeeded(hr) && desc.Binds(D3D10_DDI_BIND_PRESENT) && desc.sampleCount > 1)
         hr = AllocateResolveSurface(device, resource, primary);
     return hr;

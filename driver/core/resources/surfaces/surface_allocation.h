@@ -8,6 +8,10 @@ namespace CORE {
 // The main surface and all that the resource needs beside it. On failure the resource keeps what was made so far.
 HRESULT AllocateSurfaces(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary);
 
+// What isn't shared with the main surface, so that an opened resource needs its own: stencil, and how far a buffer is
+// filled.
+HRESULT AllocateUnshared(Device& device, Resource& resource);
+
 // The resource's `mapCopy`, unless it is there already.
 HRESULT AllocateMapCopy(Device& device, Resource& resource);
 
