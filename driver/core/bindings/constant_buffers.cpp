@@ -64,11 +64,11 @@ void SetConstantBuffers(Device& device, UINT firstSlot, UINT count, const D3D10D
     const auto at = [](const UINT* values, uint32_t i) { return values ? values + i : nullptr; };
     for (uint32_t i = 0; i < buffers.size(); ++i)
         Bind<stage>(device, firstSlot + i, PartOf(buffers[i], at(pFirstConstants, i), at(pNumConstants, i)));
-    if (IsLeftToDraw(device, group)) return;
+    if (LeaveToDraw(device, group)) return;
 
     for (const D3D10DDI_HRESOURCE handle : buffers)
         if (Resource* const buffer = ResourceFrom(handle)) PrepareResourceForUse(device, *buffer);
-    if (!CanBind(device, group, SurfacesNeed(buffers.size()))) return;
+    if (!MakeRoomToBind(device, group, SurfacesNeed(buffers.size()))) return;
     for (uint32_t slot = firstSlot; slot < firstSlot + buffers.size(); ++slot) {
         const uint32_t surface = PutSurfaceState(device, device.bindings.At(stage).constants[slot]);
         SetTableEntry(device, stage, kFirstConstantBufferIndex + slot, surface);

@@ -167,7 +167,7 @@ void SetOutputs(Device& device, const Targets& targets, DepthStencilView* depth,
     }
     for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot)
         if (const View* const view = uavs.At(slot)) PrepareUav(device, *view, StateGroup::Outputs);
-    if (!CanBind(device, StateGroup::Outputs, kNeed)) return;
+    if (!MakeRoomToBind(device, StateGroup::Outputs, kNeed)) return;
 
     SetModes(device, targets);
     BindTargets(device, targets);
@@ -191,7 +191,7 @@ void DDI_CALL SetRenderTargets(D3D10DDI_HDEVICE hDevice, const D3D10DDI_HRENDERT
         ReplayRecordedCalls(device);
         SetHiddenCounters(device, uavs.views, {pUAVInitialCounts, uavs.views.size()});
     }
-    if (IsLeftToDraw(device, StateGroup::Outputs)) return;
+    if (LeaveToDraw(device, StateGroup::Outputs)) return;
 
     Targets targets{};
     std::ranges::transform(WithinSlots(0, numRTVs, phRTVs, kTargetSlots), targets.begin(),

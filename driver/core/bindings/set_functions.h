@@ -13,9 +13,9 @@
 
 namespace CORE {
 
-// Whether the work can be left to the next draw. While compute work is recorded it always is, so that the recording
-// goes on. State of the compute stage is set only when that is replayed.
-inline bool IsLeftToDraw(Device& device, StateGroup group) {
+// Leaves the work to the next draw if that has to do it anyway. While compute work is recorded it always is, so that
+// the recording goes on. State of the compute stage is set only when that is replayed.
+inline bool LeaveToDraw(Device& device, StateGroup group) {
     StateMarks& marks = device.marks;
     if (marks.refreshActive || group >= StateGroup::CsSamplers) return false;
     if (device.recorder && device.recorder->IsRecording()) marks.stateDirty |= AllOf(group);
@@ -24,10 +24,10 @@ inline bool IsLeftToDraw(Device& device, StateGroup group) {
 
 // Room for what follows. Without any, the next draw tries again. Making room, and getting resources ready before, may
 // lose what was sent, and then the draw has it all sent.
-inline bool CanBind(Device& device, StateGroup group, const SpaceNeed& need) {
+inline bool MakeRoomToBind(Device& device, StateGroup group, const SpaceNeed& need) {
     if (group >= StateGroup::CsSamplers) return BeginComputeCall(device, need);
     if (Failed(BeginGraphicsCall(device, need))) device.marks.stateDirty |= AllOf(group);
-    return !IsLeftToDraw(device, group);
+    return !LeaveToDraw(device, group);
 }
 
 // For surfaces that are read, and what their reading has to wait for.

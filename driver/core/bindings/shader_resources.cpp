@@ -29,10 +29,10 @@ uint32_t PutSurfaceState(Device& device, ShaderResourceView& view) {
 template <Stage stage>
 void SetShaderResources(Device& device, uint32_t firstSlot, Views views) {
     constexpr StateGroup group = TraitsOf(stage).resources;
-    if (IsLeftToDraw(device, group)) return;
+    if (LeaveToDraw(device, group)) return;
 
     PrepareToRead(device, views, AllOf(group));
-    if (!CanBind(device, group, SurfacesNeed(views.size()))) return;
+    if (!MakeRoomToBind(device, group, SurfacesNeed(views.size()))) return;
     for (uint32_t i = 0; i < views.size(); ++i) {
         auto* const view = LivingView<ShaderResourceView>(views[i]);
         SetTableEntry(device, stage, kFirstResourceIndex + firstSlot + i, view ? PutSurfaceState(device, *view) : 0);

@@ -42,7 +42,7 @@ void PresentPacing::Watch(Device& device, Resource& source, uint32_t subresource
     if (state_ == State::NotWanted || WholeMilliseconds(Clock::now() - begun_) <= kFirstDelay) return;
 
     if (!lastQuestion_ || Clock::now() - *lastQuestion_ >= kQuestionInterval) AskKernelDriver(device);
-    if (!IsWatching()) {
+    if (!GoOnWatching()) {
         ++presentsUnwatched_;
         level_ = stillPictures_ = 0;
         return;
@@ -82,7 +82,7 @@ void PresentPacing::AskKernelDriver(Device& device) {
         state_ = State::Watching;
 }
 
-bool PresentPacing::IsWatching() {
+bool PresentPacing::GoOnWatching() {
     if (state_ == State::Watching && ++watchedSinceStill_ >= kMovingPictures) {
         state_ = State::Moving;
         presentsUnwatched_ = 0;

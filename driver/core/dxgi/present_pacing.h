@@ -25,7 +25,7 @@ private:
 
     void Begin(Device& device, uint32_t width, uint32_t height);
     void AskKernelDriver(Device& device);
-    bool IsWatching();
+    bool GoOnWatching();
 
     FrameActivity activity_;
     uint32_t width_ = 0, height_ = 0;  // of the pictures that it compares

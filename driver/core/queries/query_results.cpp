@@ -18,7 +18,7 @@ bool HasEnded(const QueryObject& query) {
 }
 
 // An application that asks again and again without doing anything else could as well sleep.
-bool IsSpinning(QueryObject& query) {
+bool NoteAsking(QueryObject& query) {
     constexpr uint64_t kFast = 21;  // 100 ns each
     constexpr uint32_t kTimes = 3;
     const uint64_t now = platform::SteadyClock::now().time_since_epoch().count() / 100;
@@ -58,19 +58,19 @@ bool MaySleep(const Device& device) {
     return !device.metrics && device.traits.productFamily != kNeverSleeps;
 }
 
-bool HasPassedEnd(Device& device, QueryObject& query, UINT flags) {
+bool AwaitEnd(Device& device, QueryObject& query, UINT flags) {
     if (!query.memory || HasEnded(query)) return true;
     if (query.lastUse >= device.commands.batchFence) {
         if (flags & D3D10_DDI_GET_DATA_DO_NOT_FLUSH) return false;
         FlushDevice(device);
-    } else if (IsPending(device, query.lastUse) && MaySleep(device) && IsSpinning(query)) {
+    } else if (IsPending(device, query.lastUse) && MaySleep(device) && NoteAsking(query)) {
         WaitForEnd(device, query);
     }
     return HasEnded(query) || IsLost(device, query);
 }
 
-bool IsDone(Device& device, QueryObject& query, UINT flags) {
-    if (!HasPassedEnd(device, query, flags)) return false;
+bool AwaitResult(Device& device, QueryObject& query, UINT flags) {
+    if (!AwaitEnd(device, query, flags)) return false;
     return !query.metrics || query.metrics->HasResults(!query.memory || HasEnded(query));
 }
 
@@ -148,7 +148,7 @@ void DDI_CALL QueryGetData(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery, voi
     QueryObject* const query = QueryFrom(hQuery);
     if (!query) return ReportError(device, kErrNullArgument, ErrorSite::QueryData);
     if (!query->isReady) {
-        if (!IsDone(device, *query, flags))
+        if (!AwaitResult(device, *query, flags))
             return ReportError(device, DXGI_DDI_ERR_WASSTILLDRAWING, ErrorSite::QueryPending);
         query->result = ResultOf(device, *query);
         query->isReady = true;

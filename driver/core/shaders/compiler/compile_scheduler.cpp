@@ -28,7 +28,7 @@ CompileScheduler::~CompileScheduler() {
 bool CompileScheduler::Submit(CompileJob& job, uint32_t priority) {
     {
         const std::scoped_lock lock(mutex_);
-        if (!HasFreeThread()) return false;
+        if (!FindThread()) return false;
         queue_.Push(job, priority);
         job.state_ = CompileJob::State::Queued;
     }
@@ -37,7 +37,7 @@ bool CompileScheduler::Submit(CompileJob& job, uint32_t priority) {
 }
 
 // Starts one if all are busy and there may be more. Busy ones will do, too.
-bool CompileScheduler::HasFreeThread() {
+bool CompileScheduler::FindThread() {
     using enum Worker::State;
     const auto waiting = std::ranges::count(workers_, Waiting, &Worker::state);
     if (queue_.Size() < static_cast<size_t>(waiting)) return true;

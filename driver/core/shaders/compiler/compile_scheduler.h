@@ -37,7 +37,7 @@ private:
         CompileJob* job = nullptr;  // that it runs now
     };
 
-    bool HasFreeThread();
+    bool FindThread();
     void Work(Worker& worker);
     void Finish(CompileJob& job, CompileJob::State state);
     void WaitWhileRunning(std::unique_lock<std::mutex>& lock, const CompileJob& job);

@@ -81,14 +81,14 @@ void NoteProgram(Device& device, Stage stage) {
 }
 
 // Without scratch memory for its threads a program can't run.
-bool IsReady(Device& device, Stage stage, ShaderObject& shader, PlacedProgram& program) {
+bool MakeReady(Device& device, Stage stage, ShaderObject& shader, PlacedProgram& program) {
     const StageParts& parts = PartsOf(stage);
     const uint64_t threads = parts.threads(device, *program.compiled);
     return Succeeded(PrepareScratch(device, shader.scratch, program, threads, parts.scratchAt));
 }
 
 void TakeProgram(Device& device, Stage stage, ShaderObject* shader, PlacedProgram* program) {
-    if (program && !IsReady(device, stage, *shader, *program)) {
+    if (program && !MakeReady(device, stage, *shader, *program)) {
         program = nullptr;
         SetBit(device.shaders.tryAgain, stage, true);
     }
