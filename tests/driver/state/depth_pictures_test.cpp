@@ -1,5 +1,5 @@
 // What any depth-stencil state lets through and leaves behind, and the depth that the rasterizer state makes.
-#include "tests/driver/draw/drawing_test.h"
+#include "tests/driver/draw/pictures/drawing_test.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,5 +1,5 @@
 // Buffers that pixels and threads append to and take from, with counters that come and go with their views.
-#include "tests/driver/draw/drawing_test.h"
+#include "tests/driver/draw/pictures/drawing_test.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 // What shaders tell the rasterizer beside places and colours, and what it tells them.
 #include "tests/colors.h"
-#include "tests/driver/draw/drawing_test.h"
+#include "tests/driver/draw/pictures/drawing_test.h"
 
 #include <bit>
 #include <cstring>

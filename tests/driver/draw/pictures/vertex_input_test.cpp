@@ -1,5 +1,5 @@
 // What reaches shaders of vertex buffers, textures and typed buffers: every format, and the right rows.
-#include "tests/driver/draw/drawing_test.h"
+#include "tests/driver/draw/pictures/drawing_test.h"
 
 #include <algorithm>
 #include <bit>

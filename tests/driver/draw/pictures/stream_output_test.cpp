@@ -1,5 +1,5 @@
 // What stream output leaves in its buffers.
-#include "tests/driver/draw/drawing_test.h"
+#include "tests/driver/draw/pictures/drawing_test.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 // The first draw of a device with little bound: what is missing is nothing, and harms nobody.
 #include "tests/colors.h"
-#include "tests/driver/draw/drawing_test.h"
+#include "tests/driver/draw/pictures/drawing_test.h"
 
 #include <functional>
 

@@ -1,5 +1,5 @@
 // Mips and slices of depth textures: cleared, drawn to with and without a pixel shader, and read, in any order.
-#include "tests/driver/draw/drawing_test.h"
+#include "tests/driver/draw/pictures/drawing_test.h"
 
 #include <bit>
 #include <optional>

@@ -1,5 +1,5 @@
 // Any part of any kind of texture, read, drawn to and written by threads through a view.
-#include "tests/driver/draw/drawing_test.h"
+#include "tests/driver/draw/pictures/drawing_test.h"
 
 #include <algorithm>
 #include <bit>

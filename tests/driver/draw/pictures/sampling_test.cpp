@@ -1,5 +1,5 @@
 // Textures as any sampler reads them, against the rules written down once more.
-#include "tests/driver/draw/drawing_test.h"
+#include "tests/driver/draw/pictures/drawing_test.h"
 
 #include <algorithm>
 #include <bit>
