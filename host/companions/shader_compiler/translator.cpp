@@ -353,7 +353,7 @@ void Translator::WriteTessellationFactors() {
     phases_.push_back({.start = code_.Position(), .lanes = 1});
     const isa::Operand largest = code_.Literal(std::bit_cast<uint32_t>(declarations_.maximumTessFactor));
     const isa::Operand scale = code_.Literal(std::bit_cast<uint32_t>(plan_.tessellationScale));
-    const isa::Operand factor = LastingTemporary();
+    const isa::Operand scaled = LastingTemporary(), isTooLarge = LastingTemporary();
     const bool isScaled = plan_.tessellationScale != 1.0f;
     for (const auto& [name, slot, component] : kFactors) {
         for (uint32_t i = 0; i < kRegisters; ++i) {
@@ -361,10 +361,13 @@ void Translator::WriteTessellationFactors() {
             if (!mask) continue;
             const auto written = static_cast<uint32_t>(std::countr_zero(mask));
             const isa::Operand value = Register(isa::File::Patch, kPatchHeader + i, Replicate(written));
+            const isa::Operand factor = isScaled ? scaled : value;
             const auto only = static_cast<uint8_t>(1 << component);
-            if (isScaled) code_.Add(isa::Op::Multiply, isa::Type::Float, Written(factor, only), {value, scale});
-            code_.Add(isa::Op::Minimum, isa::Type::Float, Written(Register(isa::File::Patch, slot), only),
-                      {isScaled ? factor : value, largest});
+            if (isScaled) code_.Add(isa::Op::Multiply, isa::Type::Float, Written(scaled, only), {value, scale});
+            // What is no number stays as it is: then there is no patch.
+            code_.Add(isa::Op::Less, isa::Type::Float, Written(isTooLarge, only), {largest, factor});
+            code_.Add(isa::Op::Select, isa::Type::Float, Written(Register(isa::File::Patch, slot), only),
+                      {isTooLarge, largest, factor});
         }
     }
     code_.Add(isa::Op::End, isa::Type::Uint, {}, {});

@@ -181,4 +181,89 @@ TEST_P(StreamedVertices, ComeInFourStreams) {
     }
 }
 
+// Lines and triangles with the vertices beside them, in the order in which geometry shaders have them: each neighbour
+// follows the corner where its edge begins.
+std::vector<std::vector<UINT>> NeighboursOf(D3D10_DDI_PRIMITIVE_TOPOLOGY topology, std::span<const uint32_t> strip) {
+    const bool isLine = topology <= D3D10_DDI_PRIMITIVE_TOPOLOGY_LINESTRIP_ADJ;
+    const size_t each = isLine ? 4 : 6;
+    std::vector<std::vector<UINT>> primitives;
+    if (topology != D3D10_DDI_PRIMITIVE_TOPOLOGY_TRIANGLESTRIP_ADJ) {
+        const size_t step = topology == D3D10_DDI_PRIMITIVE_TOPOLOGY_LINESTRIP_ADJ ? 1 : each;
+        for (size_t first = 0; first + each <= strip.size(); first += step)
+            primitives.emplace_back(strip.begin() + first, strip.begin() + first + each);
+        return primitives;
+    }
+    const size_t triangles = strip.size() < each ? 0 : strip.size() / 2 - 2;
+    for (size_t i = 0; i < triangles; ++i) {
+        const UINT a = strip[2 * i], b = strip[2 * i + 2], c = strip[2 * i + 4];
+        const UINT besideAb = i == 0 ? strip[1] : strip[2 * i - 2];
+        const UINT besideBc = i + 1 == triangles ? strip[2 * i + 5] : strip[2 * i + 6];
+        const UINT besideCa = strip[2 * i + 3];
+        primitives.push_back(i % 2 ? std::vector{a, besideCa, c, besideBc, b, besideAb}
+                                   : std::vector{a, besideAb, b, besideBc, c, besideCa});
+    }
+    return primitives;
+}
+
+// Makes a point of each primitive: the numbers of its vertices and its own.
+host::Shader ShowPrimitives(const char* primitive, UINT corners) {
+    std::string text =
+        "gs_5_0\n dcl_input v[" + std::to_string(corners) + "][0].x\n dcl_inputprimitive " + primitive + R"(
+        dcl_input vPrim
+        dcl_stream m0
+        dcl_outputtopology pointlist
+        dcl_output o0.xyzw
+        dcl_output o1.xyz
+        dcl_maxout 1
+        mov o1.xy, l(0, 0, 0, 0)
+        mov o1.z, vPrim)";
+    for (UINT i = 0; i < corners; ++i)
+        text += "\n mov o" + std::to_string(i / 4) + "." + "xyzw"[i % 4] + ", v[" + std::to_string(i) + "][0].x";
+    return ShaderFromText(text + "\n emit_stream m0\n ret");
+}
+
+TEST_P(StreamedVertices, KnowTheirNeighbours) {
+    constexpr uint16_t kCut = 0xFFFF;
+    constexpr UINT kMostVertices = 40, kEach = 7;
+    device.VsSetShader(device.Create(
+        ShaderFromText("vs_5_0\n dcl_input_sgv v0.x, vertex_id\n dcl_output o0.x\n mov o0.x, v0.x\n ret")));
+    for (int round = 0; round < 20; ++round) {
+        const auto topology = D3D10_DDI_PRIMITIVE_TOPOLOGY(D3D10_DDI_PRIMITIVE_TOPOLOGY_LINELIST_ADJ + UpTo(4));
+        const bool isLine = topology <= D3D10_DDI_PRIMITIVE_TOPOLOGY_LINESTRIP_ADJ;
+        const bool isStrip = topology == D3D10_DDI_PRIMITIVE_TOPOLOGY_LINESTRIP_ADJ ||
+                             topology == D3D10_DDI_PRIMITIVE_TOPOLOGY_TRIANGLESTRIP_ADJ;
+        host::StreamOutputShader shader{.declaration = {{0, 0, 0, 15}, {0, 0, 1, 7}}, .strides = {4 * kEach}};
+        shader.geometry = isLine ? ShowPrimitives("line_adj", 4) : ShowPrimitives("triangle_adj", 6);
+        device.GsSetShader(device.Create(shader));
+
+        std::vector<uint16_t> indices;
+        std::vector<uint32_t> strip, expected;
+        const auto endStrip = [&] {
+            for (std::vector<UINT>& primitive : NeighboursOf(topology, strip)) {
+                primitive.resize(kEach - 1);
+                primitive.push_back(static_cast<UINT>(expected.size()) / kEach);
+                expected.insert(expected.end(), primitive.begin(), primitive.end());
+            }
+            strip.clear();
+        };
+        for (UINT left = 1 + UpTo(kMostVertices); left > 0; --left) {
+            const bool cuts = isStrip && UpTo(12) == 0;
+            indices.push_back(cuts ? kCut : static_cast<uint16_t>(UpTo(1000)));
+            cuts ? endStrip() : strip.push_back(indices.back());
+        }
+        endStrip();
+        expected.resize(kMostVertices * kEach);
+
+        const auto output = CreateBuffer(device, std::vector<uint32_t>(expected.size()), D3D10_DDI_BIND_STREAM_OUTPUT);
+        constexpr UINT kStart = 0;
+        device.SoSetTargets(1, 3, &output, &kStart);
+        device.IaSetTopology(topology);
+        device.IaSetIndexBuffer(CreateBuffer(device, indices, D3D10_DDI_BIND_INDEX_BUFFER), DXGI_FORMAT_R16_UINT, 0);
+        device.DrawIndexed(static_cast<UINT>(indices.size()), 0, 0);
+        device.SoSetTargets(0, 4, nullptr, nullptr);
+        device.Finish();
+        ASSERT_EQ(device.Contents(output), expected) << "topology " << topology << ", " << indices.size();
+    }
+}
+
 }  // namespace

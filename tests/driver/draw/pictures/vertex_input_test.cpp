@@ -183,7 +183,7 @@ TEST_P(VertexInput, HasEveryFormat) {
     }
 }
 
-// The same as texels, and of those formats that only textures have.
+// The same as texels, and of those formats that only textures have. Targets take them back as they were.
 TEST_P(VertexInput, IsLikeTexels) {
     Drawing drawing(device, kElements, 1, kFourNumbers);
     drawing.SetRectangle(-1, 1, 1, -1);
@@ -211,6 +211,16 @@ TEST_P(VertexInput, IsLikeTexels) {
         )");
         device.Draw(6, 0);
         ExpectElements(drawing, format, bytes.data(), size);
+
+        if (size == 12) continue;  // no target
+        Drawing copy(device, kElements, 1, {.format = format.format, .bind = kTarget});
+        device.Draw(6, 0);
+        const Pixels copied = copy.Picture();
+        const auto* const copiedBytes = reinterpret_cast<const uint8_t*>(copied.data());
+        for (UINT i = 0; i < kElements; ++i)
+            EXPECT_TRUE(IsSame(format, Decode(format, copiedBytes + i * size), Decode(format, &bytes[i * size])))
+                << "format " << format.format << ", drawn texel " << i;
+        drawing.SetTarget({});
     }
 
     // Bits in place of alpha hold anything.

@@ -135,7 +135,7 @@ TEST_F(CompilerTest, HullPhases) {
         ret)";
     const CompileOptions halved = {.tessellationScale = 0.5f};
     const auto* program = Compile<CompiledHullProgram>(functions.compileHull, kShader, halved);
-    EXPECT_EQ(Print(program->kernels[0]), R"(hull kernel, 8 lanes, 14 temporaries
+    EXPECT_EQ(Print(program->kernels[0]), R"(hull kernel, 8 lanes, 15 temporaries
 control points, 2 lanes
    0  move.float r0.x, control_point_id.x
    1  move.float out[0].xyz, in[0]@r0.x + 1.xyzx
@@ -146,10 +146,12 @@ phase, 2 lanes
    5  end
 phase, 1 lanes
    6  multiply.float r13.x, patch[3].x, (0.5)
-   7  minimum.float patch[0].x, r13.xyzw, (16)
-   8  multiply.float r13.y, patch[2].x, (0.5)
-   9  minimum.float patch[0].y, r13.xyzw, (16)
-  10  end
+   7  less.float r14.x, (16), r13.xyzw
+   8  select.float patch[0].x, r14.xyzw, (16), r13.xyzw
+   9  multiply.float r13.y, patch[2].x, (0.5)
+  10  less.float r14.y, (16), r13.xyzw
+  11  select.float patch[0].y, r14.xyzw, (16), r13.xyzw
+  12  end
 )");
     EXPECT_EQ(program->domain, CompiledHullProgram::Domain::Isoline);
     EXPECT_EQ(program->topology, CompiledHullProgram::Topology::Lines);
