@@ -106,7 +106,10 @@ HRESULT ResetAuxiliary(Device& device, Resource& resource) {
     constexpr uint32_t kTexelBytes = 16, kMostTexels = 16384;
     const auto [begin, size] = PlaceOfAuxiliary(resource);
 
-    InternalPass pass(device, {.kernel = kClearTargetKernel, .width = kMostTexels, .height = kMostTexels});
+    InternalPass pass(device, {.kernel = kClearTargetKernel,
+                               .width = kMostTexels,
+                               .height = kMostTexels,
+                               .closing = Barrier::RenderTargetFlush});
     for (const CopyRectangle& part : CopyRectanglesOf(static_cast<uint32_t>(size / kTexelBytes), kTexelBytes)) {
         if (part.width == 0) continue;
         const PassRectangle zeros = RectangleOfTexels({0, 0, part.width, part.height}, {});
