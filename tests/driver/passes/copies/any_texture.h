@@ -94,6 +94,11 @@ inline TextureCase AnyTexture(const AnyFormat& format, std::mt19937& random) {
 
     texture.bind = kSampled;
     if (!format.targets.empty()) texture.bind |= (below(3) ? kTarget : 0) | (below(3) ? 0 : kAccessed);
+    if (texture.dimension == k2D && texture.mips == 1 && texture.bind & kTarget && !format.isVideo && !below(3)) {
+        texture.samples = 2u << below(4);
+        texture.bind = kTarget | kSampled;
+        return {"any", texture, format.elementBytes};
+    }
     const uint32_t use = below(6);
     if (use == 0 || (use == 1 && texture.mips * texture.slices == 1)) {
         texture.usage = use ? kDynamic : kStaging;
@@ -110,9 +115,11 @@ inline std::vector<TextureCase> AnyTextures(std::mt19937& random) {
         const AnyFormat& format = formats[random() % formats.size()];
         textures.push_back(AnyTexture(format, random));
         TextureCase like = textures.back();
-        like.texture.usage = like.texture.usage == kDefault && random() % 2 ? kStaging : kDefault;
+        const bool isStaging = like.texture.usage == kDefault && like.texture.samples == 1 && random() % 2;
+        like.texture.usage = isStaging ? kStaging : kDefault;
         like.texture.bind = kSampled;
         if (like.texture.usage == kDefault && !format.targets.empty()) like.texture.bind |= kTarget;
+        if (random() % 2) like.texture.samples = 1;  // for resolves
         textures.push_back(like);
     }
     return textures;

@@ -284,9 +284,9 @@ private:
         TextureModel& model = AnyModel();
         const host::Texture& texture = model.Texture();
         const std::span<const DXGI_FORMAT> formats = TargetFormatsOf(texture.format);
-        if (formats.empty() || !IsSingle(model) || !(texture.bind & (kTarget | kAccessed))) return;
-        const uint32_t chosen = Below(formats.size());
-        const uint32_t elements = model.IsPlanar() && chosen == 1 ? 2 : 1;  // of a texel in the second plane
+        if (formats.empty() || !(texture.bind & (kTarget | kAccessed))) return;
+        const uint32_t chosen = IsSingle(model) ? Below(formats.size()) : 0;  // resolves keep no others' codes
+        const uint32_t elements = model.IsPlanar() && chosen == 1 ? 2 : 1;    // of a texel in the second plane
         const Color color = AnyColor();
         const ByteVector texel = TexelOf(formats[chosen], model.ElementBytes() * elements, color);
 
@@ -398,10 +398,12 @@ private:
     // All samples of a pixel are equal here.
     void Resolve() {
         TextureModel &to = AnyModel(), &from = AnyModel();
-        if (!IsColor(to) || !IsSingle(to) || IsSingle(from)) return;
+        if (!IsSingle(to) || IsSingle(from) || to.ElementBytes() != from.ElementBytes()) return;
         const UINT target = Below(to.Subresources()), source = Below(from.Subresources());
-        if (to.Contents(target).size() != from.Contents(source).size()) return;
-        device_.ResourceResolveSubresource(to.handle, target, from.handle, source, DXGI_FORMAT_R8G8B8A8_UNORM);
+        const Position size = to.SizeOf(target), all = from.SizeOf(source);
+        const DXGI_FORMAT format = IsColor(from) ? from.Texture().format : TargetFormatsOf(from.Texture().format)[0];
+        if (!(to.Texture().bind & kTarget) || size.x != all.x || size.y != all.y || size.z != 1) return;
+        device_.ResourceResolveSubresource(to.handle, target, from.handle, source, format);
         if (!isHeldBack_) to.Contents(target) = from.Contents(source);
     }
 
