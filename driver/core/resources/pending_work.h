@@ -32,9 +32,15 @@ struct AccessClear {
     std::array<uint32_t, 4> texel;
 };
 
+using AnyClear = std::variant<std::monostate, TargetClear, DepthStencilClear, AccessClear>;
+
 struct PendingClear {
-    std::variant<std::monostate, TargetClear, DepthStencilClear, AccessClear> clear;
+    AnyClear clear;
     bool busy = false;  // being carried out
+
+    // The last one that was carried out, and in which batch: should that be refused, the clear waits again.
+    AnyClear done;
+    uint64_t doneIn = 0;
 
     bool IsWaiting() const { return clear.index() != 0 && !busy; }
 };

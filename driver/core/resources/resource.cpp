@@ -89,12 +89,23 @@ bool TakeTurn(Device& device, const Pending* pending) {
     return pending->IsWaiting();
 }
 
+// The resource may have another handle by now.
+void TakeBackClear(Resource& resource) {
+    resource.pendingClear->clear = std::exchange(resource.pendingClear->done, {});
+    const auto setHandle = [&](auto& clear) {
+        if constexpr (requires { clear.view; }) clear.view.hResource = resource.hResource;
+    };
+    std::visit(setHandle, resource.pendingClear->clear);
+}
+
 }  // namespace
 
 // Blocks that are as their memory says lose nothing by it.
 void TakeBackLostResolve(Device& device, Resource& resource) {
-    if (resource.resolvedIn > device.commands.lastRefusedFence) return;
+    const uint64_t refused = device.commands.lastRefusedFence;
+    if (resource.resolvedIn > refused) return;
     resource.resolvedIn = 0;
+    if (resource.pendingClear && resource.pendingClear->doneIn == refused) TakeBackClear(resource);
     resource.aux.resolvePending = resource.auxRecord != nullptr;
     resource.aux.writtenSinceResolve = resource.aux.compressed;
     if (resource.depth && resource.depth->IsHierarchical())
@@ -113,6 +124,8 @@ void ResolvePendingClear(Device& device, Resource& resource) {
         ClearDepthStencil(device, depth->view, depth->value);
     if (auto* const access = std::get_if<AccessClear>(&clear))
         ClearUnorderedAccess(device, access->view, access->texel);
+    pending->done = std::move(clear);
+    pending->doneIn = resource.resolvedIn = device.commands.batchFence;
 }
 
 HRESULT ResolvePendingCopy(Device& device, Resource& resource) {

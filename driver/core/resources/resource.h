@@ -174,7 +174,7 @@ struct alignas(16) Resource {
     // The channels of all its texels, when they are known to be equal.
     std::optional<std::array<uint32_t, 4>> onlyTexel;
 
-    uint64_t resolvedIn = 0;  // the last batch that wrote out what blocks stand for
+    uint64_t resolvedIn = 0;  // the last batch that cleared it belatedly, or wrote out what its blocks stand for
     AuxState aux;
     std::unique_ptr<AuxRecord> auxRecord;        // exists with an auxiliary surface
     std::unique_ptr<DepthAux> depth;             // exists for every depth-stencil resource
@@ -221,7 +221,7 @@ bool IsInBatch(const Device& device, Resource& resource);
 void ResolvePendingClear(Device& device, Resource& resource);
 HRESULT ResolvePendingCopy(Device& device, Resource& resource);
 
-// What a refused batch was to write out still has to be.
+// What a refused batch was to clear or write out is owed again.
 void TakeBackLostResolve(Device& device, Resource& resource);
 
 // Carries out what was deferred, so that anything may read or write the resource. After a failure, which is reported

@@ -21,22 +21,16 @@ Region AllOf(const TextureModel& model) {
     return {kPart, {0, 0, 0}, model.SizeOf(kPart)};
 }
 
-// One at a time: clears of all together would wait.
-void ClearSlices(host::Device& device, TextureModel& model, const std::array<float, 4>& color) {
-    const bool isDepth = model.Texture().bind & kDepth;
-    for (UINT i = 0; i < model.Subresources(); ++i) {
-        const UINT mip = i % model.Texture().mips, slice = i / model.Texture().mips;
-        if (isDepth) {
-            const auto view = device.Create(host::DepthStencilView{.resource = model.handle,
-                                                                   .format = DXGI_FORMAT_D24_UNORM_S8_UINT,
-                                                                   .mip = mip,
-                                                                   .first = slice,
-                                                                   .count = 1});
+// Where there is only one mip, the clear waits.
+void ClearMips(host::Device& device, TextureModel& model, const std::array<float, 4>& color) {
+    for (UINT mip = 0; mip < model.Texture().mips; ++mip) {
+        if (model.Texture().bind & kDepth) {
+            const auto view = device.Create(
+                host::DepthStencilView{.resource = model.handle, .format = DXGI_FORMAT_D24_UNORM_S8_UINT, .mip = mip});
             device.ClearDepthStencilView(view, D3D10_DDI_CLEAR_DEPTH | D3D10_DDI_CLEAR_STENCIL, color[0], 0xFF);
             device.Destroy(view);
         } else {
-            const auto view =
-                device.Create(host::RenderTargetView{.resource = model.handle, .mip = mip, .first = slice, .count = 1});
+            const auto view = device.Create(host::RenderTargetView{.resource = model.handle, .mip = mip});
             device.ClearRenderTargetView(view, color.data());
             device.Destroy(view);
         }
@@ -63,7 +57,7 @@ constexpr Work kWork[] = {
      [](const Pair& pair) { pair.to.Contents(kPart) = pair.to.PatternFor(pair.to.RowsOf(kPart), 78); }},
     {"clear",
      [](const Pair& pair) {
-         ClearSlices(pair.device, pair.to, {1, 1, 1, 1});
+         ClearMips(pair.device, pair.to, {1, 1, 1, 1});
      },
      [](const Pair& pair) {
          for (UINT i = 0; i < pair.to.Subresources(); ++i) std::ranges::fill(pair.to.Contents(i), 0xFF);
@@ -79,7 +73,7 @@ protected:
         TextureModel to(device, kind), from(device, kind);
         const Pair pair{device, to, from};
         for (TextureModel* const model : {&from, &to}) {
-            ClearSlices(device, *model, {0, 0, 0, 0});
+            ClearMips(device, *model, {0, 0, 0, 0});
             for (UINT i = 0; i < model->Subresources(); ++i) {
                 ByteVector& contents = model->Contents(i);
                 for (size_t at = 3; model->Texture().bind & kDepth && at < contents.size(); at += 4)
@@ -87,7 +81,7 @@ protected:
             }
             model->Update({0, {}, model->SizeOf(0)}, model == &to ? 1 : 2);
         }
-        ClearSlices(device, from, {1, 1, 1, 1});
+        ClearMips(device, from, {1, 1, 1, 1});
         for (UINT i = 0; i < from.Subresources(); ++i) std::ranges::fill(from.Contents(i), 0xFF);
         device.Finish();
 
