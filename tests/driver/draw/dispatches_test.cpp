@@ -40,7 +40,7 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
     std::vector<Contents> model;
     for (uint32_t i = 0; i < 4; ++i) {
         model.emplace_back(kElements, i + 1);
-        buffers.push_back(CreateRaw(device, model.back()));
+        buffers.push_back(CreateRaw(device, model.back(), i % 2 ? kVertices : 0));  // these have several places
     }
     std::array<uint32_t, 4> constant{};
     const auto constants = device.Create(host::Buffer{.size = sizeof constant, .bind = kConstants}, constant.data());
@@ -48,7 +48,7 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
 
     for (int step = 0; step < 200; ++step) {
         const uint32_t to = random() % 4, from = (to + 1 + random() % 3) % 4;
-        switch (random() % 10) {
+        switch (random() % 12) {
             case 0:
                 constant[0] = random() % 100;
                 device.Update(constants, constant.data());
@@ -65,6 +65,10 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
                 break;
             }
             case 3:
+                std::ranges::generate(model[to], std::ref(random));
+                device.Update(buffers[to].buffer, model[to].data());
+                break;
+            case 4:
                 device.Flush(0, 0);
                 break;
             default:
@@ -73,7 +77,11 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
                 for (uint32_t i = 0; i < kElements; ++i) model[to][i] += model[from][i] + constant[0];
         }
     }
-    for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(Result(buffers[i]), model[i]) << "buffer " << i;
+    const RawBuffer result = CreateRaw(device, Contents(kElements));
+    for (uint32_t i = 0; i < 4; ++i) {
+        device.ResourceCopy(result.buffer, buffers[i].buffer);
+        EXPECT_EQ(Result(result), model[i]) << "buffer " << i;
+    }
 }
 
 TEST_P(Dispatches, ShareMemoryAppendAndTakeTheirSizeFromBuffers) {

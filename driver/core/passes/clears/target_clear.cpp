@@ -1,5 +1,6 @@
 #include "driver/core/passes/clears/target_clear.h"
 
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/clears/clear_rectangles.h"
@@ -135,6 +136,7 @@ void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
     if (rectangles.empty() && CanWait(device, view, *resource))
         return Defer(device, *resource, TargetClear{view, color});
 
+    ReplayRecordedCalls(device);  // they may say where a buffer's contents are
     if (Failed(PrepareResourceForUse(device, *resource))) return;
     if (rectangles.empty() && CanClearBlocks(device, *resource) &&
         ClearBlocks(device, view, *resource, TexelOf(view.format, color)))

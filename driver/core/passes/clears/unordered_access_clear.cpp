@@ -1,5 +1,6 @@
 #include "driver/core/passes/clears/unordered_access_clear.h"
 
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/clears/clear_rectangles.h"
 #include "driver/core/passes/clears/deferral.h"
@@ -126,6 +127,7 @@ void ClearUnorderedAccess(Device& device, View& view, const Texel& texel, std::s
     if (rectangles.empty() && CanWait(device, view, *resource))
         return Defer(device, *resource, AccessClear{view, texel});
 
+    ReplayRecordedCalls(device);  // they may say where a buffer's contents are
     if (Failed(PrepareResourceForUse(device, *resource))) return;
     if (rectangles.empty() && CanClearBlocks(device, *resource) && ClearBlocks(device, view, *resource, texel)) return;
     if (Failed(SettleMemory(device, *resource))) return;
