@@ -89,8 +89,9 @@ bool TakeTurn(Device& device, const Pending* pending) {
     return pending->IsWaiting();
 }
 
-// The resource may have another handle by now.
+// Unless another one waits. The resource may have another handle by now.
 void TakeBackClear(Resource& resource) {
+    if (resource.pendingClear->IsWaiting()) return;
     resource.pendingClear->clear = std::exchange(resource.pendingClear->done, {});
     const auto setHandle = [&](auto& clear) {
         if constexpr (requires { clear.view; }) clear.view.hResource = resource.hResource;
