@@ -520,4 +520,41 @@ TEST_P(MixedWork, LeavesEveryTexelRightOnEveryAdapter) {
     for (const AdapterInfo& info : {host::DefaultAdapterInfo(GetParam()), editing, little, deferring}) Run(info, 200);
 }
 
+TEST_P(MixedWork, LeavesEveryTexelRightOnAnyAdapter) {
+    using namespace adapter_info;
+    static constexpr AdapterBit kFeatures[] = {
+        kBindingTablePoolRequired,
+        kHardwareBindingTables,
+        kGatherPool,
+        kNeverKeepMapped,
+        kSecondNullSurface,
+        kBaseAddressOn3D,
+        kPeriodicStall,
+        kSmallNormalisedFormats,
+        kNoSampledHierarchicalDepth,
+        kHierarchicalDepth16Only,
+        kFormatChangeInvalidates,
+        kFarCompressedStencil,
+        kCompressesOrClears,
+        kNoDomainCache,
+        kExtraState,
+        kFlushesTileCache,
+        kInvalidatesWithWrite,
+        kInvalidatesAfterEmpty,
+        kNoEmptyPixelConstants,
+        kSamplesNoClearedBlocks,
+        kClearsBlocksToZeroOrOne,
+        kClearsSamplesToZeroOrOne,
+    };
+    AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+    for (const AdapterBit feature : kFeatures)
+        if (random_() % 3 == 0) info.Set(feature);
+    const auto product = static_cast<uint32_t>(random_() % 4);
+    info.Set(kProductFamily, GetParam() == Family::Kin9 ? 17 + product : 26);
+    const uint32_t alias = random_() % 4;
+    const SwitchedOn compression("RenderCompression", random_() % 2), hierarchy("HierarchicalDepth", random_() % 2),
+        aliases("LinearTargetAlias", alias == 0 ? 0 : alias + 1);
+    Run(info, 200);
+}
+
 }  // namespace
