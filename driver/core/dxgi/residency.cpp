@@ -101,29 +101,6 @@ HRESULT ForEachMemory(Resource& resource, Visit visit) {
     return hr;
 }
 
-}  // namespace
-
-HRESULT DDI_CALL OfferResources1(DXGI_DDI_ARG_OFFERRESOURCES1* arguments) {
-    if (!arguments) return S_OK;
-    Device& device = DeviceFrom(arguments->hDevice);
-    ReplayRecordedCalls(device);
-    // Older runtimes have a record without flags.
-    const UINT flags = device.runtime.interfaceVersion >= kInterface22 ? arguments->Flags : 0;
-    for (const D3D10DDI_HRESOURCE handle : std::span(arguments->phResources, arguments->Resources)) {
-        Resource* const resource = ResourceFrom(handle);
-        if (!resource) continue;
-        PrepareResourceForUse(device, *resource);
-        const HRESULT hr = ForEachMemory(*resource, [&](GpuAllocation& memory) {
-            return OfferAllocation(device, memory, static_cast<uint8_t>(arguments->Priority),
-                                   static_cast<uint8_t>(flags));
-        });
-        if (Failed(hr)) return hr;
-    }
-    return S_OK;
-}
-
-namespace {
-
 // The worst result of a resource's memory is that of the resource. Lost contents may be anything, but its blocks must
 // not stand for something else than what is written next.
 HRESULT Reclaim(Device& device, Resource& resource, D3DDDI_RECLAIM_RESULT& worst) {
@@ -151,6 +128,29 @@ HRESULT Reclaim(Device& device, std::span<const D3D10DDI_HRESOURCE> resources, R
 }
 
 }  // namespace
+
+// After a failure the application goes on using them all.
+HRESULT DDI_CALL OfferResources1(DXGI_DDI_ARG_OFFERRESOURCES1* arguments) {
+    if (!arguments) return S_OK;
+    Device& device = DeviceFrom(arguments->hDevice);
+    ReplayRecordedCalls(device);
+    // Older runtimes have a record without flags.
+    const UINT flags = device.runtime.interfaceVersion >= kInterface22 ? arguments->Flags : 0;
+    const std::span handles(arguments->phResources, arguments->Resources);
+    for (size_t i = 0; i < handles.size(); ++i) {
+        Resource* const resource = ResourceFrom(handles[i]);
+        if (!resource) continue;
+        PrepareResourceForUse(device, *resource);
+        const HRESULT hr = ForEachMemory(*resource, [&](GpuAllocation& memory) {
+            return OfferAllocation(device, memory, static_cast<uint8_t>(arguments->Priority),
+                                   static_cast<uint8_t>(flags));
+        });
+        if (Succeeded(hr)) continue;
+        Reclaim(device, handles.first(i + 1), [](size_t, D3DDDI_RECLAIM_RESULT) {});
+        return hr;
+    }
+    return S_OK;
+}
 
 HRESULT DDI_CALL ReclaimResources(DXGI_DDI_ARG_RECLAIMRESOURCES* arguments) {
     if (!arguments) return S_OK;

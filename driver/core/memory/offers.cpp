@@ -8,8 +8,10 @@
 namespace CORE {
 namespace {
 
+constexpr UINT kAllowDecommit = 1;
+constexpr uint8_t kIsOffered = 0x80;  // of GpuAllocation::offerFlags: the kernel driver has it
+
 HRESULT Offer(const RuntimeLink& runtime, GpuAllocation& allocation, UINT priority, UINT flags) {
-    constexpr UINT kAllowDecommit = 1;
     D3DDDICB_OFFERALLOCATIONS arguments{
         .HandleList = &allocation.hAllocation,
         .NumAllocations = 1,
@@ -21,6 +23,7 @@ HRESULT Offer(const RuntimeLink& runtime, GpuAllocation& allocation, UINT priori
     if (!offer) return E_NOTIMPL;
     const HRESULT hr = offer(runtime.hRTDevice, &arguments);
     if (Failed(hr)) return hr;
+    allocation.offerFlags = kIsOffered;
     allocation.isResident = false;
     allocation.Leave();
     return S_OK;
@@ -33,7 +36,7 @@ HRESULT OfferAllocation(Device& device, GpuAllocation& allocation, uint8_t prior
     const HRESULT unlocked = UnlockAllocation(device, allocation, true);
     if (!IsInBatch(device, allocation)) return Offer(device.runtime, allocation, priority, flags);
     allocation.offerPriority = priority;
-    allocation.offerFlags = flags;
+    allocation.offerFlags = flags & kAllowDecommit;
     device.memory.hasWaitingOffers = true;
     return unlocked;
 }
@@ -71,7 +74,7 @@ HRESULT ReclaimAtOnce(const RuntimeLink& runtime, GpuAllocation& allocation, BOO
 
 HRESULT ReclaimAllocation(Device& device, GpuAllocation& allocation, D3DDDI_RECLAIM_RESULT& result) {
     result = D3DDDI_RECLAIM_RESULT_OK;
-    if (!allocation.hAllocation || CancelWaitingOffer(allocation)) return S_OK;
+    if (CancelWaitingOffer(allocation) || !(allocation.offerFlags & kIsOffered)) return S_OK;
     const RuntimeLink& runtime = device.runtime;
     const bool hasResults = runtime.interfaceVersion >= kInterface22 && runtime.kernel.pfnReclaimAllocations3Cb;
     const auto reclaim = hasResults ? runtime.kernel.pfnReclaimAllocations3Cb : runtime.kernel.pfnReclaimAllocations2Cb;
@@ -88,6 +91,7 @@ HRESULT ReclaimAllocation(Device& device, GpuAllocation& allocation, D3DDDI_RECL
         hr = ReclaimAtOnce(runtime, allocation, answer);
     }
     if (Failed(hr) && hr != E_PENDING) return hr;
+    allocation.offerFlags = 0;
     if (hasResults)
         result = static_cast<D3DDDI_RECLAIM_RESULT>(answer);
     else if (answer)

@@ -59,6 +59,29 @@ TEST_P(Residency, OfferedMemoryComesBackOrIsKnownToBeLost) {
     }
 }
 
+// When only a part of it could be offered, or taken back, the application may go on, or try again.
+TEST_P(Residency, IsNeverHalfOffered) {
+    const D3D10DDI_HRESOURCE textures[] = {Texture(), Texture()};
+    const auto expectContents = [&] {
+        for (const auto texture : textures)
+            EXPECT_THAT(ReadPicture(device, texture, {.width = kSize, .height = kSize}), Each(kRedTexel));
+    };
+    const auto offer = [&] {
+        return device.dxgi.OfferResources1({.phResources = textures, .Resources = 2, .Priority = 1});
+    };
+    const auto reclaim = [&] { return device.dxgi.ReclaimResources({.phResources = textures, .Resources = 2}); };
+    expectContents();  // and nothing is left to do to them
+    adapter.kernel.FailCall(host::KernelCall::OfferAllocations2, 2, E_OUTOFMEMORY);
+    EXPECT_EQ(offer(), E_OUTOFMEMORY);
+    expectContents();
+
+    EXPECT_EQ(offer(), S_OK);
+    adapter.kernel.FailCall(host::KernelCall::ReclaimAllocations3, 2, E_OUTOFMEMORY);
+    EXPECT_EQ(reclaim(), E_OUTOFMEMORY);
+    EXPECT_EQ(reclaim(), S_OK);
+    expectContents();
+}
+
 // What comes into lost memory counts, whatever its blocks were.
 TEST_P(Residency, LostPicturesCanBeWrittenAgain) {
     const SwitchedOn compression("RenderCompression");
