@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint32_t kStoreBytes = 2 * SizeOf<MiStoreRegisterMem>;
 constexpr SpaceNeed kNeed{.commands =
-                              2 * kStatistics.size() * kStoreBytes + 2 * kBarrierBytes + 4 * SizeOf<PipeControl>};
+                              3 * kStatistics.size() * kStoreBytes + 3 * kBarrierBytes + 5 * SizeOf<PipeControl>};
 
 // A counter, and where a snapshot has it.
 template <class Visitor>
@@ -83,7 +83,9 @@ void BeginQuery(Device& device, D3D10DDI_HQUERY hQuery) {
     if (!query) return ReportError(device, kErrNullArgument, ErrorSite::QueryBegin);
     query->isReady = false;
     if (query->metrics && !query->metrics->Begin()) ReportError(device, kErrNullArgument, ErrorSite::ToolQuery);
-    if (!query->memory || query->kind.measure == Measure::Timestamp || Failed(EnsureSpace(device, kNeed))) return;
+    if (!query->memory || query->kind.measure == Measure::Timestamp) return;
+    query->begunIn = device.commands.batchFence;
+    if (Failed(EnsureSpace(device, kNeed))) return;
     TakeSnapshot(device, *query, QueryObject::kBegin);
     query->lastUse = device.commands.batchFence;
     SetCounting(device, *query, true);
@@ -100,6 +102,9 @@ void EndQuery(Device& device, D3D10DDI_HQUERY hQuery) {
     SetCounting(device, *query, false);
     if (Failed(EnsureSpace(device, kNeed))) return;
 
+    // A begin that was lost counts as one here: nothing was measured.
+    const bool isBegunAnew = query->begunIn != 0 && query->begunIn <= device.commands.lastRefusedFence;
+    if (isBegunAnew) TakeSnapshot(device, *query, QueryObject::kBegin);
     TakeSnapshot(device, *query, query->EndOffset());
     if (query->kind.measure == Measure::Statistics && device.adapter.info.Has(adapter_info::kStoresStatisticsLate))
         ReadCountersBack(device, *query, query->EndOffset());

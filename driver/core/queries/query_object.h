@@ -27,6 +27,7 @@ struct alignas(16) QueryObject {
     std::unique_ptr<MetricsQuery> metrics;  // what the metrics library has to do with it, if anything
 
     uint64_t ends = 0;        // so far
+    uint64_t begunIn = 0;     // fence of the batch that has the last begin
     uint64_t lastUse = 0;     // fence of the last batch that writes the memory
     uint64_t ticket = 0;      // of the last end; 0: the batch's fence has to do
     bool isCounting = false;  // samples

@@ -107,6 +107,29 @@ TEST_P(Queries, AnswerWhenTheGpuHasPassedTheirEnd) {
     EXPECT_EQ(result, 0u);
 }
 
+// What was begun in a lost batch has measured nothing, and a predicate that was lost holds no more.
+TEST_P(Queries, SurviveRefusedBatches) {
+    device.Draw(3, 0);
+    const auto samples = Begin(D3D10DDI_QUERY_OCCLUSION), statistics = Begin(D3D10DDI_QUERY_PIPELINESTATS);
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_FAIL);
+    device.Flush(0, 0);
+    for (const auto query : {samples, statistics}) device.QueryEnd(query);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_FAIL));
+    EXPECT_EQ(Wait(samples), 0u);
+    EXPECT_THAT((Wait<std::array<uint64_t, 8>>(statistics)), Each(0u));
+
+    const auto hidden = Begin(D3D10DDI_QUERY_OCCLUSIONPREDICATE);
+    device.QueryEnd(hidden);
+    device.Finish();
+    device.SetPredication(hidden, FALSE);
+    device.Draw(3, 0);
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_FAIL);
+    EXPECT_EQ(device.dxgi.ResolveSharedResource({.hResource = drawing.target}), E_FAIL);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_FAIL));
+    device.ClearRenderTargetView(drawing.view, kGreen.data());
+    EXPECT_THAT(drawing.Picture(), Each(kGreenTexel));
+}
+
 TEST_P(Queries, TellTheTime) {
     struct Clock {
         uint64_t frequency;
