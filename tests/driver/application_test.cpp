@@ -18,6 +18,7 @@ constexpr host::Texture kManySamples{.width = kWidth, .height = kHeight, .bind =
 constexpr host::Texture kDistances{
     .width = kWidth, .height = kHeight, .format = DXGI_FORMAT_D24_UNORM_S8_UINT, .bind = kDepth};
 constexpr UINT kSubresources = kMips * kSlices;
+constexpr UINT kTile = 0x10000;
 
 constexpr std::array<std::string_view, 3> kPixelShaders = {
     R"(
@@ -83,7 +84,7 @@ struct Finding {
 class Application {
 public:
     Application(host::Device& owner, uint32_t seed) : device(owner), random_(seed) {
-        for (uint32_t i = 0; i < pictures_.size(); ++i) pictures_[i] = NewPicture(i % 2 != 0);
+        for (uint32_t i = 0; i < pictures_.size(); ++i) pictures_[i] = NewPicture(i % 2 != 0, i == kTiled);
         const std::array black = {0.0f, 0.0f, 0.0f, 0.0f};
         device.ClearRenderTargetView(samplesView_, black.data());
         device.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH | D3D10_DDI_CLEAR_STENCIL, 1, 0);
@@ -120,6 +121,7 @@ public:
             {8, &Application::CopyRegion},  {4, &Application::Copy},        {5, &Application::Update},
             {3, &Application::MakeMips},    {2, &Application::Replace},     {3, &Application::Read},
             {3, &Application::Count},       {2, &Application::Predicate},   {2, &Application::Flush},
+            {3, &Application::Show},        {2, &Application::Lend},
         };
         std::vector<uint32_t> weights;
         for (const Row& row : kSteps) weights.push_back(row.weight);
@@ -146,10 +148,14 @@ private:
     bool Chance(uint32_t oneIn) { return Below(oneIn) == 0; }
     float Fraction() { return static_cast<float>(Below(17)) / 16; }
 
-    Picture NewPicture(bool isAccessible) {
+    Picture NewPicture(bool isAccessible, bool isTiled) {
         host::Texture kind = kPicture;
         if (isAccessible) kind.bind |= kAccessed;
+        if (isTiled) kind.misc = D3DWDDM1_3DDI_RESOURCE_MISC_TILED;
         Picture picture{.texture = device.Create(kind)};
+        const UINT firstTile = 0;
+        if (isTiled)
+            device.UpdateTileMappings(picture.texture, 1, nullptr, nullptr, pool_, 1, nullptr, &firstTile, nullptr, 0);
         picture.source = device.Create(host::ShaderResourceView{picture.texture});
         for (UINT i = 0; i < kSubresources; ++i) {
             picture.targets[i] = device.Create(
@@ -320,7 +326,7 @@ private:
         const bool isAccessible = picture.access.pDrvPrivate != nullptr;
         if (isAccessible) device.Destroy(picture.access);
         device.Destroy(picture.texture);
-        picture = NewPicture(isAccessible);
+        picture = NewPicture(isAccessible, IndexOf(picture) == kTiled);
     }
 
     void Note(std::string_view what, D3D10DDI_HRESOURCE texture, host::Texture kind) {
@@ -366,19 +372,47 @@ private:
     }
     void Flush() { device.Flush(0, 0); }
 
+    // A picture comes to the display by way of the back buffer.
+    void Show() {
+        device.dxgi.Blt({.hDstResource = buffers_[0],
+                         .DstRight = kWidth,
+                         .DstBottom = kHeight,
+                         .hSrcResource = pictures_[Below(pictures_.size())].texture,
+                         .Rotate = DXGI_DDI_MODE_ROTATION_IDENTITY});
+        device.dxgi.Present({.hSurfaceToPresent = buffers_[0], .Flags = kPresentFlip});
+        device.kernel.RunGpu();
+        for (const host::Present& present : device.kernel.TakePresents()) {
+            const std::vector<char> texels = device.Contents<char>(present);
+            Note("shown", std::string_view(texels.data(), texels.size()));
+        }
+        device.Rotate(buffers_);
+    }
+    void Lend() {
+        const uint32_t chosen = Below(pictures_.size());
+        if (chosen == kTiled) return;
+        device.dxgi.OfferResources1({.phResources = &pictures_[chosen].texture, .Resources = 1, .Priority = 1});
+        if (Chance(2)) device.Flush(0, 0);
+        device.dxgi.ReclaimResources({.phResources = &pictures_[chosen].texture, .Resources = 1});
+    }
+
     host::Device& device;
     std::mt19937 random_;
     int step_ = 0;
     std::vector<Finding> findings_;
 
+    const D3D10DDI_HRESOURCE pool_ =
+        device.Create(host::Buffer{.size = 200 * kTile, .misc = D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL});
     std::array<Picture, 6> pictures_;
-    static constexpr uint32_t kNone = 99;
+    static constexpr uint32_t kTiled = 4, kNone = 99;  // of the pictures
     uint32_t target_ = kNone;
     std::array<uint32_t, 2> sources_ = {kNone, kNone};
     const D3D10DDI_HRESOURCE samples_ = device.Create(kManySamples);
     const D3D10DDI_HRENDERTARGETVIEW samplesView_ = device.Create(host::RenderTargetView{samples_});
     const D3D10DDI_HRESOURCE depth_ = device.Create(kDistances);
     const D3D10DDI_HDEPTHSTENCILVIEW depthView_ = device.Create(host::DepthStencilView{depth_});
+    static constexpr host::Texture kBuffer{
+        .width = kWidth, .height = kHeight, .bind = kTarget | kShown, .primary = DXGI_DDI_PRIMARY_DESC{}};
+    const std::array<D3D10DDI_HRESOURCE, 2> buffers_ = {device.Create(kBuffer), device.Create(kBuffer)};
     std::vector<D3D10DDI_HSHADER> pixelShaders_;
     UINT firstVertex_ = 0;
     const D3D10DDI_HRESOURCE vertices_ =
