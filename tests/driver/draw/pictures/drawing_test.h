@@ -37,6 +37,26 @@ inline bool Passes(D3D10_DDI_COMPARISON_FUNC comparison, double value, double ot
     return (comparison - D3D10_DDI_COMPARISON_NEVER) & outcome;
 }
 
+// Phases of a hull shader that leave triangles as they are.
+inline constexpr std::string_view kWholeTriangle = R"(
+    hs_fork_phase
+    dcl_output_siv o0.x, finalTriUeq0EdgeTessFactor
+    mov o0.x, l(1.0)
+    ret
+    hs_fork_phase
+    dcl_output_siv o1.x, finalTriVeq0EdgeTessFactor
+    mov o1.x, l(1.0)
+    ret
+    hs_fork_phase
+    dcl_output_siv o2.x, finalTriWeq0EdgeTessFactor
+    mov o2.x, l(1.0)
+    ret
+    hs_fork_phase
+    dcl_output_siv o3.x, finalTriInsideTessFactor
+    mov o3.x, l(1.0)
+    ret
+)";
+
 class DrawingTest : public testing::TestWithParam<DrawingAdapter> {
 protected:
     uint32_t UpTo(size_t end) { return random() % end; }

@@ -41,8 +41,6 @@ protected:
     // `points_` become what a patch consists of.
     UINT SetTessellation(UINT width) {
         constexpr UINT kMostOfPatch = 3968 / 4;
-        constexpr const char* kFactors[] = {"finalTriUeq0EdgeTessFactor", "finalTriVeq0EdgeTessFactor",
-                                            "finalTriWeq0EdgeTessFactor", "finalTriInsideTessFactor"};
         const std::string domain = "\n dcl_tessellator_domain domain_tri";
         points_ = AnyWidth(1, 32);
         const UINT made = AnyWidth(1, 32), each = AnyWidth(1, std::min(32u, kMostOfPatch / made));
@@ -55,9 +53,7 @@ protected:
                            "\n dcl_input v[" +
                            N(points_) + "][" + N(width - 1) + "].xyzw" + Outputs(0, each) + Write(0, each, last) +
                            "\n ret";
-        for (UINT i = 0; i < 4; ++i)
-            hull += "\n hs_fork_phase\n dcl_output_siv o" + N(i) + ".x, " + kFactors[i] + "\n mov o" + N(i) +
-                    ".x, l(1.0)\n ret";
+        hull += kWholeTriangle;
         hull += "\n hs_fork_phase\n dcl_temps 1" + Outputs(4, constants) + "\n mov r0, l(0, 0, 0, 0)" +
                 Write(4, constants, "r0") + "\n ret";
         device.HsSetShader(device.Create(ShaderFromText(hull)));
