@@ -121,6 +121,35 @@ TEST(SUITE(ResolvesOfClearedBlocks), LeaveThemClearedInTheTarget) {
     }
 }
 
+// The batch is full, and refused.
+TEST(SUITE(ResolvesOfClearedBlocks), WriteAllOfATargetThatCannotBeCleared) {
+    const SwitchedOn compression{"RenderCompression"};
+    OpenedDevice opened;
+    host::Device& device = opened.device;
+    const host::Texture single{.width = 40, .height = 20, .bind = kTarget | kSampled};
+    host::Texture multisampled = single;
+    multisampled.samples = 4;
+    const auto target = device.Create(single), other = device.Create(single), source = device.Create(multisampled);
+    const auto clear = [&](D3D10DDI_HRESOURCE texture) {
+        const auto view = device.Create(host::RenderTargetView{texture});
+        device.ClearRenderTargetView(view, kGreen.data());
+        ASSERT_EQ(SettleForSurface(opened.core, *ResourceFrom(texture), ResourceFrom(texture)->surfaceState), S_OK);
+    };
+    clear(source);
+    device.Finish();
+    clear(other);
+    StateHeap& heap = opened.core.commands.dynamicHeap;
+    heap.Take(heap.Room(), 1);
+
+    opened.adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+    device.ResourceResolveSubresource(target, 0, source, 0, single.format);
+    EXPECT_EQ(opened.adapter.kernel.CancelFailures(), 0u);
+    EXPECT_THAT(device.TakeErrors(), testing::ElementsAre(E_OUTOFMEMORY));
+    ASSERT_EQ(SettleMemory(opened.core, *ResourceFrom(target)), S_OK);
+    device.Finish();
+    EXPECT_THAT(device.Contents(target), testing::Each(kGreenTexel));
+}
+
 TEST_F(SUITE(Resolves), RefuseSourcesOfOneSample) {
     const host::Texture texture{.width = 8, .height = 8, .bind = kTarget};
     device.ResourceResolveSubresource(device.Create(texture), 0, device.Create(texture), 0, texture.format);
