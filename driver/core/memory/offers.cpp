@@ -33,6 +33,7 @@ HRESULT Offer(const RuntimeLink& runtime, GpuAllocation& allocation, UINT priori
 
 HRESULT OfferAllocation(Device& device, GpuAllocation& allocation, uint8_t priority, uint8_t flags) {
     if (!allocation.hAllocation) return S_OK;
+    allocation.belongsToResource = true;  // for good: it may be destroyed without being reclaimed
     const HRESULT unlocked = UnlockAllocation(device, allocation, true);
     if (!IsInBatch(device, allocation)) return Offer(device.runtime, allocation, priority, flags);
     allocation.offerPriority = priority;

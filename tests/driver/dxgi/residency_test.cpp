@@ -82,6 +82,27 @@ TEST_P(Residency, IsNeverHalfOffered) {
     expectContents();
 }
 
+// An application may destroy what it has lent. Buffers hand their memory on to one another.
+TEST_P(Residency, LentMemoryServesNobodyElse) {
+    constexpr UINT kBytes = 4096;
+    const auto renew = [&](D3D10DDI_HRESOURCE buffer, uint32_t value) {
+        device.ResourceCopy(device.Create(host::Buffer{.size = kBytes, .usage = kStaging}), buffer);
+        device.Update(buffer, std::vector(kBytes / sizeof value, value).data());
+    };
+    adapter.kernel.SetGpuPace(host::Pace::Late);
+    for (const bool isSubmitted : {false, true}) {
+        const auto lent = device.Create(host::Buffer{.size = kBytes, .bind = kVertices});
+        const auto other = device.Create(host::Buffer{.size = kBytes, .bind = kVertices});
+        for (uint32_t i = 0; i < 2; ++i) renew(lent, i);
+        if (isSubmitted) device.Finish();
+        EXPECT_EQ(device.dxgi.OfferResources1({.phResources = &lent, .Resources = 1, .Priority = 1}), S_OK);
+        device.Destroy(lent);
+        device.Finish();
+        for (uint32_t i = 0; i < 3; ++i) renew(other, i);
+        device.Finish();
+    }
+}
+
 // What comes into lost memory counts, whatever its blocks were.
 TEST_P(Residency, LostPicturesCanBeWrittenAgain) {
     const SwitchedOn compression("RenderCompression");
