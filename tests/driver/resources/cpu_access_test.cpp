@@ -186,4 +186,14 @@ TEST_P(CpuAccess, FailuresAreReportedOnceAndLeaveTheContents) {
         [&](D3D10DDI_HRESOURCE resource) { WriteMapped(device, resource, D3D10_DDI_MAP_WRITE, kRows, after); });
 }
 
+// The address space of a 32-bit process is soon full.
+TEST_P(CpuAccess, UpdatesComeThroughTheGpuWhereTheCpuFindsNoRoom) {
+    const auto texture = device.Create(Texture{.width = 64, .height = 64, .bind = kSampled});
+    const std::vector<uint32_t> texels(64 * 64, 7);
+    adapter.kernel.FailCall(host::KernelCall::Lock2, 1, E_OUTOFMEMORY);
+    device.Update(texture, texels.data(), 64 * sizeof(uint32_t));
+    device.Finish();
+    EXPECT_EQ(device.Contents(texture), texels);
+}
+
 }  // namespace

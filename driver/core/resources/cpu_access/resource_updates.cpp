@@ -139,7 +139,8 @@ HRESULT UploadThroughCopy(Device& device, const Update& update) {
     return Failed(hr) ? hr : LimitUploads(device, copyBytes);
 }
 
-// D3DDDIERR_WASSTILLDRAWING when the GPU uses the resource, or only it may write there or knows whether to.
+// Fails when the GPU uses the resource, or only it may write there or knows whether to, or when the process has no
+// addresses left for so much memory: then the GPU writes the update.
 HRESULT WriteInPlace(Device& device, const Update& update) {
     if (update.resource.desc.IsHiddenFromCpu() || device.predicationEnabled) return D3DDDIERR_WASSTILLDRAWING;
     SubresourceMapping mapping;
@@ -158,7 +159,7 @@ HRESULT Check(const Update& update) {
 HRESULT Upload(Device& device, const Update& update) {
     const ResourceDesc& desc = update.resource.desc;
     update.resource.onlyTexel.reset();
-    if (const HRESULT hr = WriteInPlace(device, update); hr != D3DDDIERR_WASSTILLDRAWING) return hr;
+    if (Succeeded(WriteInPlace(device, update))) return S_OK;
     if (desc.IsBuffer()) return UploadBytes(device, update);
     return NeedsCopy(update.resource) ? UploadThroughCopy(device, update) : UploadTexels(device, update);
 }
