@@ -1,5 +1,6 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 
+#include "driver/common/exceptions.h"
 #include "driver/core/cmdbuf/space.h"
 
 namespace CORE {
@@ -24,22 +25,13 @@ void CallRecorder::Append(Call& call) {
 }
 
 void CallRecorder::Replay(Device& device) {
-    // Also when a call throws: what it leaves is never run again.
-    struct End {
-        CallRecorder& recorder;
-        ~End() {
-            recorder.mode_ = Mode::Idle;
-            recorder.groupCount_ = 0;
-            recorder.used_ = 0;
-            recorder.newest = {};
-        }
-    };
-    {
-        const End end{*this};
-        mode_ = Mode::Replaying;
-        statePlace_ = {};
-        for (uint32_t group = 0; group < groupCount_; ++group) RunGroup(device, group);
-    }
+    mode_ = Mode::Replaying;
+    statePlace_ = {};
+    for (uint32_t group = 0; group < groupCount_; ++group) RunGroup(device, group);
+    mode_ = Mode::Idle;
+    groupCount_ = 0;
+    used_ = 0;
+    newest = {};
     if (Succeeded(EnsureSpace(device, {.commands = kPipelineSwitchBytes}))) ReturnTo3DPipeline(device);
 }
 
@@ -59,7 +51,8 @@ bool CallRecorder::SetState(Device& device, uint32_t group) {
     return true;
 }
 
-void CallRecorder::RunGroup(Device& device, uint32_t group) {
+// Whoever has it run, to destroy something for one, goes on whatever happens here.
+void CallRecorder::RunGroup(Device& device, uint32_t group) try {
     static constexpr uint32_t kMostRuns = 8;
     const Call* const dispatch = groups_[group].last;
     if (!dispatch) return;
@@ -73,6 +66,9 @@ void CallRecorder::RunGroup(Device& device, uint32_t group) {
         statePlace_ = {};
     }
     ReportError(device, E_OUTOFMEMORY, ErrorSite::Replay);
+} catch (...) {
+    statePlace_ = {};
+    ReportError(device, ResultOfException(), ErrorSite::Replay);
 }
 
 }  // namespace CORE

@@ -1,5 +1,6 @@
 #include "driver/core/resources/resource.h"
 
+#include "driver/common/exceptions.h"
 #include "driver/common/round_up.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/extensions/resource_extension.h"
@@ -99,6 +100,17 @@ void TakeBackClear(Resource& resource) {
     std::visit(setHandle, resource.pendingClear->clear);
 }
 
+// One of its resources may be about to be destroyed, which must not end here.
+HRESULT CarryOut(Device& device, const PendingCopy& pending) {
+    try {
+        return pending.copy(device);
+    } catch (...) {
+        const HRESULT hr = ResultOfException();
+        ReportError(device, hr, ErrorSite::Memory);
+        return hr;
+    }
+}
+
 }  // namespace
 
 // Blocks that are as their memory says lose nothing by it.
@@ -135,7 +147,7 @@ HRESULT ResolvePendingCopy(Device& device, Resource& resource) {
 
     const ScopedBusy busy(pending->busy);
     const ScopedPredicationOff predicationOff(device);
-    if (const HRESULT hr = pending->copy(device); Failed(hr)) return hr;
+    if (const HRESULT hr = CarryOut(device, *pending); Failed(hr)) return hr;
     pending->copy = {};
     resource.pendingCopy.reset();
     pending->destroyed.clear();

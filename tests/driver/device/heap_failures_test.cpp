@@ -1,7 +1,9 @@
 // The process has no heap left: what is there can still be given back.
 #include "tests/driver/heap_failures.h"
 #include "tests/device_test.h"
+#include "tests/driver/draw/raw_buffer.h"
 #include "tests/resource_flags.h"
+#include "tests/shaders.h"
 
 #include <optional>
 #include <vector>
@@ -10,15 +12,18 @@ namespace {
 
 class ShortHeap : public AdapterTest {
 protected:
-    // Runs the steps again and again, while the heap ends at the driver's first, second, ... allocation.
+    // Runs the steps again and again. For what they hand to their argument the heap ends at the driver's first, second,
+    // ... allocation.
     template <class Steps>
     void WithTheHeapEnding(Steps steps) {
         bool hasStruck = true;
         for (uint32_t nth = 1; hasStruck && !HasFailure(); ++nth) {
             SCOPED_TRACE(testing::Message() << "the heap ends at allocation " << nth);
-            const DriverHeapEnds end(nth);
-            steps();
-            hasStruck = end.HasStruck();
+            steps([&](auto work) {
+                const DriverHeapEnds end(nth);
+                work();
+                hasStruck = end.HasStruck();
+            });
         }
     }
 };
@@ -38,34 +43,46 @@ TEST_P(ShortHeap, DevicesAreDestroyedWithoutAny) {
     device.reset();
 }
 
+// Dispatches that waited need some when a resource goes. It goes all the same.
+TEST_P(ShortHeap, ResourcesAreDestroyedWithoutAny) {
+    WithTheHeapEnding([&](auto withoutHeap) {
+        host::Device device(adapter);
+        device.CsSetShader(device.Create(ShaderFromText(kAddNumbers)));
+        const RawBuffer from = CreateRaw(device, {1, 2, 3}), to = CreateRaw(device, {4, 5, 6});
+        const auto texture = device.Create(host::Texture{.width = 64, .bind = kSampled});
+        device.CsSetShaderResources(0, 1, &from.read);
+        device.CsSetUnorderedAccessViews(0, 1, &to.write, nullptr);
+        device.Dispatch(1, 1, 1);
+        withoutHeap([&] { device.Destroy(texture); });
+        device.TakeErrors();
+        device.Finish();
+    });
+}
+
 TEST_P(ShortHeap, DevicesAreRefused) {
-    WithTheHeapEnding([&] {
-        const HRESULT hr = host::ResultOf([&] { host::Device(adapter).TakeErrors(); });
-        EXPECT_TRUE(hr == S_OK || hr == E_OUTOFMEMORY) << host::NameOf(hr);
+    WithTheHeapEnding([&](auto withoutHeap) {
+        withoutHeap([&] {
+            const HRESULT hr = host::ResultOf([&] { host::Device(adapter).TakeErrors(); });
+            EXPECT_TRUE(hr == S_OK || hr == E_OUTOFMEMORY) << host::NameOf(hr);
+        });
     });
 }
 
 // What the first one failed to get, the next one gets.
 TEST_P(ShortHeap, UpdatesOfBusyTexturesComeLater) {
     adapter.kernel.SetGpuPace(host::Pace::Late);
-    bool hasStruck = true;
-    for (uint32_t nth = 1; hasStruck && !HasFailure(); ++nth) {
-        SCOPED_TRACE(testing::Message() << "the heap ends at allocation " << nth);
+    WithTheHeapEnding([&](auto withoutHeap) {
         host::Device device(adapter);
         const auto texture = device.Create(host::Texture{.width = 64, .bind = kTarget | kSampled});
-        const auto copy = device.Create(host::Texture{.width = 64, .bind = kSampled});
-        device.ResourceCopy(copy, texture);
-        {
-            const DriverHeapEnds end(nth);
-            device.Update(texture, std::vector<uint32_t>(64, 1).data(), 64 * 4);
-            hasStruck = end.HasStruck();
-        }
+        device.ResourceCopy(device.Create(host::Texture{.width = 64, .bind = kSampled}), texture);
+        std::vector<uint32_t> texels(64, 1);
+        withoutHeap([&] { device.Update(texture, texels.data(), 64 * 4); });
         device.TakeErrors();
-        const std::vector<uint32_t> texels(64, 2);
+        texels.assign(64, 2);
         device.Update(texture, texels.data(), 64 * 4);
         device.Finish();
         EXPECT_EQ(device.Contents(texture), texels);
-    }
+    });
 }
 
 TEST_P(ShortHeap, SharedMemoryIsGivenBack) {
@@ -73,10 +90,12 @@ TEST_P(ShortHeap, SharedMemoryIsGivenBack) {
     const auto shared =
         owner.Create(host::Texture{.width = 64, .bind = kTarget, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
     const host::Holdings before = other.kernel.Held();
-    WithTheHeapEnding([&] {
-        const auto opened = other.Open(owner, shared);
-        EXPECT_EQ(other.TakeErrors(), std::vector<HRESULT>(opened.pDrvPrivate ? 0 : 1, E_OUTOFMEMORY));
-        if (opened.pDrvPrivate) other.Destroy(opened);
+    WithTheHeapEnding([&](auto withoutHeap) {
+        withoutHeap([&] {
+            const auto opened = other.Open(owner, shared);
+            EXPECT_EQ(other.TakeErrors(), std::vector<HRESULT>(opened.pDrvPrivate ? 0 : 1, E_OUTOFMEMORY));
+            if (opened.pDrvPrivate) other.Destroy(opened);
+        });
         EXPECT_EQ(other.kernel.Held(), before);
     });
 }
