@@ -23,9 +23,13 @@ protected:
         device.CsSetUnorderedAccessViews(0, 1, &access, nullptr);
     }
 
+    // A copy, since a clear may still wait for somebody who looks.
     Contents Result(const RawBuffer& data) {
+        const size_t bytes = device.Contents(data.buffer).size() * sizeof(uint32_t);
+        const auto copy = device.Create(host::Buffer{.size = static_cast<UINT>(bytes), .usage = kStaging});
+        device.ResourceCopy(copy, data.buffer);
         device.Finish();
-        return device.Contents(data.buffer);
+        return device.Contents(copy);
     }
 };
 ON_BOTH_FAMILIES(Dispatches);
