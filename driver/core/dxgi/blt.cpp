@@ -27,6 +27,11 @@ SlicePart PartOf(const Resource& resource, UINT index) {
     return {.subresource = index % count, .plane = index / count};
 }
 
+bool HasPicture(const Resource& resource, UINT index) {
+    const FormatInfo& format = resource.desc.Format();
+    return !resource.desc.IsBuffer() && format.blockWidth == 1 && PartOf(resource, index).plane < format.planeCount;
+}
+
 D3D10_DDI_RECT WholeOf(const Resource& resource, const SlicePart& part) {
     const uint32_t mip = part.subresource % resource.desc.mipLevels;
     const auto size = [&](uint32_t texels) {
@@ -40,9 +45,6 @@ bool operator==(const D3D10_DDI_RECT& one, const D3D10_DDI_RECT& other) {
 }
 
 bool IsWithin(const BltSide& side) {
-    const ResourceDesc& desc = side.resource.desc;
-    const FormatInfo& format = desc.Format();
-    if (desc.IsBuffer() || format.blockWidth > 1 || side.part.plane >= format.planeCount) return false;
     const D3D10_DDI_RECT whole = WholeOf(side.resource, side.part);
     const auto& [left, top, right, bottom] = side.area;
     return left >= 0 && top >= 0 && right <= whole.right && bottom <= whole.bottom;
@@ -161,6 +163,7 @@ HRESULT Blt(const Record& record, const D3D10_DDI_RECT* sourceArea) {
         ReportError(device, E_INVALIDARG, ErrorSite::Blt);
         return E_INVALIDARG;
     }
+    if (!HasPicture(*to, record.DstSubresource) || !HasPicture(*from, record.SrcSubresource)) return E_INVALIDARG;
     const D3D10_DDI_RECT area{static_cast<INT>(record.DstLeft), static_cast<INT>(record.DstTop),
                               static_cast<INT>(record.DstRight), static_cast<INT>(record.DstBottom)};
     const BltSide target{*to, PartOf(*to, record.DstSubresource), area};

@@ -33,6 +33,7 @@ HRESULT PrepareForDisplay(Device& device, std::span<const PresentSurface> surfac
 
 HRESULT Show(Device& device, const PresentRequest& request) {
     Resource* const destination = ResourceFrom(request.hDestination);
+    if (destination && !destination->main.hAllocation) return E_INVALIDARG;
     if (const HRESULT hr = PrepareForDisplay(device, request.surfaces, destination); Failed(hr)) return hr;
 
     const PresentSurface shown = request.surfaces.empty() ? PresentSurface{} : request.surfaces.back();

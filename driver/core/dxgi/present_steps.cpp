@@ -12,7 +12,8 @@ namespace CORE {
 HRESULT PrepareToShow(Device& device, const DXGI_DDI_PRESENT_SURFACE& surface) {
     Resource* const resource = ResourceFrom(surface.hSurface);
     if (!resource) return S_OK;
-    if (surface.SubResourceIndex >= resource->desc.SubresourceCount()) return E_INVALIDARG;
+    const bool isThere = surface.SubResourceIndex < resource->desc.SubresourceCount();
+    if (!isThere || !resource->AllocationOf(surface.SubResourceIndex).hAllocation) return E_INVALIDARG;
     return resource->desc.sampleCount > 1 ? ResolveToShow(device, *resource, surface.SubResourceIndex)
                                           : SettleMemory(device, *resource);
 }

@@ -48,6 +48,10 @@ TEST_P(Blits, TurnStretchConvertAndCut) {
     EXPECT_EQ(device.dxgi.Blt1(part), E_INVALIDARG);
     EXPECT_EQ(device.dxgi.Blt({.hDstResource = large}), E_INVALIDARG);
     device.TakeErrors();
+    const auto buffer = device.Create(host::Buffer{.size = 64, .bind = kVertices});
+    for (const auto& [resource, subresource] : {std::pair{buffer, 0u}, {source, 1u}, {source, 0xFFFFFFFFu}})
+        EXPECT_EQ(device.dxgi.Blt({.hDstResource = large, .hSrcResource = resource, .SrcSubresource = subresource}),
+                  E_INVALIDARG);
 }
 
 // The second one has half the size, and a number behind all subresources.

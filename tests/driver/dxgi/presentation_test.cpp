@@ -114,6 +114,10 @@ TEST_P(Presentation, RefusesToShowNothing) {
     host::SwapChain chain(device, 8, 8);
     EXPECT_EQ(device.dxgi.Present({.hSurfaceToPresent = chain.BackBuffer(), .SrcSubResourceIndex = 1}), E_INVALIDARG);
     EXPECT_EQ(device.dxgi.Present1({}), E_INVALIDARG);
+    // A pool of tiles has no memory that one could show.
+    const auto pool = device.Create(host::Buffer{.size = 1 << 16, .misc = D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL});
+    EXPECT_EQ(device.dxgi.Present({.hSurfaceToPresent = pool}), E_INVALIDARG);
+    EXPECT_EQ(device.dxgi.Present({.hSurfaceToPresent = chain.BackBuffer(), .hDstResource = pool}), E_INVALIDARG);
     EXPECT_THAT(device.kernel.TakePresents(), testing::IsEmpty());
 }
 

@@ -184,7 +184,8 @@ void DDI_CALL CopyTiles(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hTiledResou
     Device& device = DeviceFrom(hDevice);
     const TileRegion region{ResourceFrom(hTiledResource), pStart, pRegionSize};
     Resource* const buffer = ResourceFrom(hBuffer);
-    if (!buffer || !buffer->desc.IsBuffer()) return ReportError(device, E_INVALIDARG, region.Site());
+    if (!buffer || !buffer->desc.IsBuffer() || buffer->desc.IsTilePool())
+        return ReportError(device, E_INVALIDARG, region.Site());
     EndEarlierUse(device, flags);
     if (Failed(SettleMemory(device, *buffer))) return;
 

@@ -282,12 +282,13 @@ TEST_P(TiledResources, RefuseWhatCannotBeMapped) {
     device.UpdateTiles(texture, &outside, &one, data.data(), 0);
     device.UpdateTiles({}, &first, &one, data.data(), 0);
     device.CopyTiles(texture, &first, &one, plain, 1, kTileCopyTiledToLinear);
-    device.CopyTiles(texture, &first, &one, {}, 0, kTileCopyTiledToLinear);
+    for (const auto buffer : {D3D10DDI_HRESOURCE{}, pool})
+        device.CopyTiles(texture, &first, &one, buffer, 0, kTileCopyTiledToLinear);
     device.ResizeTilePool(texture, kTile);
     device.ResizeTilePool(pool, uint64_t{1} << 40);
     constexpr HRESULT kNullArgument = static_cast<HRESULT>(0x88760885);
     EXPECT_THAT(device.TakeErrors(), ElementsAre(kNullArgument, E_INVALIDARG, E_INVALIDARG, E_INVALIDARG, E_INVALIDARG,
-                                                 E_INVALIDARG, E_OUTOFMEMORY));
+                                                 E_INVALIDARG, E_INVALIDARG, E_OUTOFMEMORY));
     EXPECT_EQ(Map(texture, pool), S_OK);
 }
 
