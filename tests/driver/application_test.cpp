@@ -20,7 +20,7 @@ constexpr host::Texture kDistances{
 constexpr UINT kSubresources = kMips * kSlices;
 constexpr UINT kTile = 0x10000;
 
-constexpr std::array<std::string_view, 3> kPixelShaders = {
+constexpr std::array<std::string_view, 4> kPixelShaders = {
     R"(
         ps_5_0
         dcl_constantbuffer cb0[2], immediateIndexed
@@ -52,23 +52,57 @@ constexpr std::array<std::string_view, 3> kPixelShaders = {
         mul o0, v1, cb0[0]
         ret
     )",
+    R"(
+        ps_5_0
+        dcl_sampler s0, mode_default
+        dcl_resource_texture2darray (float,float,float,float) t0
+        dcl_resource_texture2darray (float,float,float,float) t2
+        dcl_input_ps linear v1.xyzw
+        dcl_output o0.xyzw
+        resinfo_rcpfloat r0.xyzw, l(0), t0
+        mad r0, r0, l(4.0, 4.0, 0.0, 0.0), v1
+        sample r0, r0.xyzx, t0, s0
+        resinfo_uint r1.x, l(1), t2
+        if_nz r1.x
+        sample r1, v1.yxzx, t2, s0
+        mul r0, r0, r1
+        endif
+        mov o0, r0
+        ret
+    )",
 };
 
-// Mixes a picture into another one.
-constexpr std::string_view kMix = R"(
-    cs_5_0
-    dcl_constantbuffer cb0[2], immediateIndexed
-    dcl_resource_texture2darray (float,float,float,float) t0
-    dcl_uav_typed_texture2darray (float,float,float,float) u0
-    dcl_input vThreadID.xyz
-    dcl_thread_group 8, 8, 1
-    mov r0.xyz, vThreadID.xyzx
-    mov r0.w, l(0)
-    ld r1, r0.xyzw, t0
-    mul r1, r1, cb0[0]
-    store_uav_typed u0.xyzw, vThreadID.xyzz, r1
-    ret
-)";
+// The first darkens a picture on its way into another one, the second mirrors it.
+constexpr std::array<std::string_view, 2> kComputeShaders = {
+    R"(
+        cs_5_0
+        dcl_constantbuffer cb0[2], immediateIndexed
+        dcl_resource_texture2darray (float,float,float,float) t0
+        dcl_uav_typed_texture2darray (float,float,float,float) u0
+        dcl_input vThreadID.xyz
+        dcl_thread_group 8, 8, 1
+        mov r0.xyz, vThreadID.xyzx
+        mov r0.w, l(0)
+        ld r1, r0.xyzw, t0
+        mul r1, r1, cb0[0]
+        store_uav_typed u0.xyzw, vThreadID.xyzz, r1
+        ret
+    )",
+    R"(
+        cs_5_0
+        dcl_resource_texture2darray (float,float,float,float) t0
+        dcl_uav_typed_texture2darray (float,float,float,float) u0
+        dcl_input vThreadID.xyz
+        dcl_thread_group 8, 8, 1
+        resinfo_uint r0.xyzw, l(0), t0
+        iadd r0.xy, r0.xyxx, -vThreadID.xyxx
+        mov r0.z, vThreadID.z
+        mov r0.w, l(0)
+        ld r1, r0, t0
+        store_uav_typed u0.xyzw, vThreadID.xyzz, r1
+        ret
+    )",
+};
 
 struct Finding {
     int step;
@@ -91,7 +125,8 @@ public:
         for (const std::string_view text : kPixelShaders) pixelShaders_.push_back(device.Create(ShaderFromText(text)));
         device.VsSetShader(device.Create(ShaderFromText(kPassExtra)));
         device.PsSetShader(pixelShaders_[0]);
-        device.CsSetShader(device.Create(ShaderFromText(kMix)));
+        for (const std::string_view text : kComputeShaders)
+            computeShaders_.push_back(device.Create(ShaderFromText(text)));
         device.IaSetInputLayout(device.Create({{.Format = DXGI_FORMAT_R32G32B32A32_FLOAT, .InputRegister = 0},
                                                {.AlignedByteOffset = offsetof(Vertex, extra),
                                                 .Format = DXGI_FORMAT_R32G32B32A32_FLOAT,
@@ -139,7 +174,7 @@ public:
 private:
     struct Picture {
         D3D10DDI_HRESOURCE texture;
-        D3D10DDI_HSHADERRESOURCEVIEW source;
+        D3D10DDI_HSHADERRESOURCEVIEW source, level;  // all of it, and a single level
         std::array<D3D10DDI_HRENDERTARGETVIEW, kSubresources> targets;
         D3D11DDI_HUNORDEREDACCESSVIEW access;  // of every second one
     };
@@ -157,6 +192,7 @@ private:
         if (isTiled)
             device.UpdateTileMappings(picture.texture, 1, nullptr, nullptr, pool_, 1, nullptr, &firstTile, nullptr, 0);
         picture.source = device.Create(host::ShaderResourceView{picture.texture});
+        picture.level = device.Create(host::ShaderResourceView{.resource = picture.texture, .mip = 1, .mips = 1});
         for (UINT i = 0; i < kSubresources; ++i) {
             picture.targets[i] = device.Create(
                 host::RenderTargetView{.resource = picture.texture, .mip = i % kMips, .first = i / kMips, .count = 1});
@@ -196,7 +232,7 @@ private:
         const Picture& picture = Free();
         const uint32_t place = Below(2);
         sources_[place] = IndexOf(picture);
-        device.PsSetShaderResources(2 * place, 1, &picture.source);
+        device.PsSetShaderResources(2 * place, 1, Chance(4) ? &picture.level : &picture.source);
     }
     void SetShader() { device.PsSetShader(pixelShaders_[Below(pixelShaders_.size())]); }
 
@@ -261,7 +297,8 @@ private:
         if (!to.access.pDrvPrivate) return;
         const Picture* from = &to;
         while (from == &to || IndexOf(*from) == target_) from = &pictures_[Below(pictures_.size())];
-        device.CsSetShaderResources(0, 1, &from->source);
+        if (Chance(2)) device.CsSetShader(computeShaders_[Below(computeShaders_.size())]);
+        device.CsSetShaderResources(0, 1, Chance(4) ? &from->level : &from->source);
         device.CsSetUnorderedAccessViews(0, 1, &to.access, nullptr);
         device.Dispatch(1 + Below(5), 1 + Below(3), 1 + Below(2));
         const D3D11DDI_HUNORDEREDACCESSVIEW none{};
@@ -322,6 +359,7 @@ private:
     void Replace() {
         Picture& picture = Free();
         device.Destroy(picture.source);
+        device.Destroy(picture.level);
         for (const auto view : picture.targets) device.Destroy(view);
         const bool isAccessible = picture.access.pDrvPrivate != nullptr;
         if (isAccessible) device.Destroy(picture.access);
@@ -413,7 +451,7 @@ private:
     static constexpr host::Texture kBuffer{
         .width = kWidth, .height = kHeight, .bind = kTarget | kShown, .primary = DXGI_DDI_PRIMARY_DESC{}};
     const std::array<D3D10DDI_HRESOURCE, 2> buffers_ = {device.Create(kBuffer), device.Create(kBuffer)};
-    std::vector<D3D10DDI_HSHADER> pixelShaders_;
+    std::vector<D3D10DDI_HSHADER> pixelShaders_, computeShaders_;
     UINT firstVertex_ = 0;
     const D3D10DDI_HRESOURCE vertices_ =
         device.Create(host::Buffer{.size = 24 * sizeof(Vertex), .bind = kVertices, .usage = kDynamic});

@@ -9,6 +9,7 @@
 
 namespace CORE {
 
+class KnownBindings;
 struct GpuAllocation;
 
 inline constexpr uint32_t kConstantBufferSlots = 15;  // 14 of the application's
@@ -38,6 +39,7 @@ struct StageBindings {
     std::array<BoundConstants, kConstantBufferSlots> constants;
     std::array<SamplerSlot, kSamplerSlots> samplers;
     uint32_t changedConstants = 0;  // slots, since whoever chooses the compute program has looked
+    KnownBindings* known = nullptr;  // not null: programs are chosen for the samplers and views, so it wants to see them
 };
 
 struct BoundOutputs {

@@ -2,6 +2,7 @@
 #include "driver/common/round_up.h"
 #include "driver/core/bindings/set_functions.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/state/state_objects.h"
 
 namespace CORE {
@@ -62,6 +63,8 @@ void SetSamplers(Device& device, Stage stage, uint32_t firstSlot, Samplers sampl
     const uint32_t table = WriteTable(device.commands.dynamicHeap, stage, TableOf(bindings));
     device.commands.stream.Write(SamplerStatePointers{stage, table});
     device.marks.Sent(TraitsOf(stage).samplers);
+    if (bindings.known) [[unlikely]]
+        NoteSamplers(device, stage);
 }
 
 // The dispatch names the table.
@@ -69,6 +72,7 @@ void SetComputeSamplers(Device& device, uint32_t firstSlot, Samplers samplers) {
     const StageBindings& bindings = Bind(device, Stage::Compute, firstSlot, samplers);
     if (BeginComputeCall(device, kNeed))
         device.compute.samplerTable = WriteTable(device.commands.dynamicHeap, Stage::Compute, TableOf(bindings));
+    if (bindings.known) NoteSamplers(device, Stage::Compute);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "driver/core/bindings/surface_states.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/settling.h"
+#include "driver/core/shaders/stages/known_bindings.h"
 
 namespace CORE {
 namespace {
@@ -42,6 +43,7 @@ void SetShaderResources(Device& device, uint32_t firstSlot, Views views) {
 
 void SetComputeResources(Device& device, uint32_t firstSlot, Views views) {
     SetShaderResources<Stage::Compute>(device, firstSlot, views);
+    if (device.bindings.At(Stage::Compute).known) NoteViews(device, Stage::Compute, firstSlot, views);
 }
 
 }  // namespace
@@ -49,8 +51,11 @@ void SetComputeResources(Device& device, uint32_t firstSlot, Views views) {
 #define SET_SHADER_RESOURCES(prefix, stage)                                                        \
     void DDI_CALL prefix##SetShaderResources(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count, \
                                              const D3D10DDI_HSHADERRESOURCEVIEW* phViews) {        \
-        SetShaderResources<stage>(DeviceFrom(hDevice), startSlot,                                  \
-                                  WithinSlots(startSlot, count, phViews, kResourceSlots));         \
+        Device& device = DeviceFrom(hDevice);                                                      \
+        const Views views = WithinSlots(startSlot, count, phViews, kResourceSlots);                \
+        SetShaderResources<stage>(device, startSlot, views);                                       \
+        if (device.bindings.At(stage).known) [[unlikely]]                                          \
+            NoteViews(device, stage, startSlot, views);                                            \
     }
 GRAPHICS_STAGES(SET_SHADER_RESOURCES)
 

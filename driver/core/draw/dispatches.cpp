@@ -100,7 +100,7 @@ bool PrepareDispatch(Device& device, const CompiledComputeProgram& program, cons
 }
 bool PrepareDispatch(Device& device) {
     const BoundCompute& compute = device.compute;
-    if (compute.fitsConstants && !FitComputeProgram(device)) return false;
+    if (compute.canVary && !FitComputeProgram(device)) return false;
     return compute.program && PrepareDispatch(device, ProgramOf(device), compute.commands.descriptor);
 }
 

@@ -6,6 +6,7 @@
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/debug_info.h"
 #include "driver/core/shaders/linked_pipelines.h"
+#include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stream_output_state.h"
 #include "driver/core/shaders/width_variants.h"
 
@@ -18,8 +19,7 @@ constexpr uint32_t kPassThroughVersion = 0x00020040;  // a geometry shader of mo
 
 // Whether something that is bound later could lead to another program.
 bool CanVary(const Device& device, Stage stage, const CompiledProgram& program) {
-    if (!program.watches.empty() || program.specializedSamplers != 0) return true;
-    if (std::ranges::any_of(program.specializedViews, [](uint32_t word) { return word != 0; })) return true;
+    if (!program.watches.empty() || KnownBindings::AreNamed(program)) return true;
     if (stage == Stage::Hull) return device.adapter.switches.tessellationPercent != 0;
     if (stage == Stage::Vertex) return static_cast<const CompiledVertexProgram&>(program).hasVertexOption;
     if (stage == Stage::Compute) return static_cast<const CompiledComputeProgram&>(program).wantsVariant;
@@ -41,10 +41,13 @@ ShaderObject::ShaderObject(Device& owner, Stage itsStage, const ShaderSource& it
 ShaderObject::~ShaderObject() {
     if (program) CancelCompileJob(device, *program);  // it may still have something to say to the shader
     if (auto& pipelines = device.compiler->pipelines) pipelines->Forget(*this);
+    if (KnownBindings*& known = device.bindings.At(stage).known; known && known->IsOf(this)) known = nullptr;
 }
 
 void ShaderObject::OnFirstProgram(const CompiledProgram* compiled) {
     streamOutput = EncodeStreamOutput(source->Get(), static_cast<const CompiledGeometryProgram*>(compiled));
+    if (compiled && KnownBindings::AreNamed(*compiled))
+        knownBindings = std::make_unique<KnownBindings>(*this, *compiled);
     DropSource(compiled);
 }
 

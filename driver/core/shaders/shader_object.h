@@ -1,6 +1,7 @@
 // Shaders as the driver keeps them: what the runtime gave, and the programs that were made of it.
 #pragma once
 
+#include "driver/common/hash.h"
 #include "driver/core/device/handles.h"
 #include "driver/core/extensions/object_registry.h"
 #include "driver/core/shaders/compiler/compile_job.h"
@@ -14,6 +15,7 @@
 
 namespace CORE {
 
+class KnownBindings;
 struct ShaderObject;
 struct StreamOutputState;
 struct WidthVariants;
@@ -85,6 +87,12 @@ struct VariantKey {
     friend bool operator==(const VariantKey&, const VariantKey&) = default;
 };
 
+// One of the hashes: 0 for an empty list.
+template <class Known>
+uint64_t HashOfList(std::span<const Known> list) {
+    return list.empty() ? 0 : HashDwordsIn(std::as_bytes(list)) | 1;
+}
+
 struct VariantSet {
     static constexpr size_t kMost = 32;
 
@@ -119,7 +127,8 @@ struct alignas(16) ShaderObject {
     std::unique_ptr<ShaderVariant> program;
     std::unique_ptr<ShaderVariant> better;  // takes the place of `program` when it is done
     VariantSet variants;
-    std::unique_ptr<WidthVariants> widths;  // once the self-tuning profiler has asked for it
+    std::unique_ptr<KnownBindings> knownBindings;  // null: no program is made for what is bound
+    std::unique_ptr<WidthVariants> widths;         // once the self-tuning profiler has asked for it
     bool failureReported = false;
     std::unique_ptr<const ShaderRequest> request;  // null: the application has none
 

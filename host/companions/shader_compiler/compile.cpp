@@ -1,5 +1,6 @@
 #include "host/companions/shader_compiler/compile.h"
 
+#include "host/companions/shader_compiler/bound_resources.h"
 #include "host/companions/shader_compiler/fusing.h"
 #include "host/companions/shader_compiler/owned_program.h"
 #include "host/companions/shader_compiler/plan.h"
@@ -38,6 +39,7 @@ private:
     static TokenShader Read(tokens::Program stage, const ShaderSource& source, const CompileOptions& options) {
         TokenShader shader = ReadShader(source.code);
         if (shader.program != stage) throw CompileError("the shader belongs to another stage");
+        UseBoundResources(shader, options.samplers, options.views);
         DropDeadBranches(shader, options.constants);
         return shader;
     }
@@ -218,6 +220,9 @@ void Compilation::DescribeAll(CompiledProgram& program) {
 
     watches_ = FindDecidingConstants(shader_);
     program.watches = watches_;
+    const DecidingSlots slots(shader_);
+    program.specializedSamplers = slots.samplers;
+    program.specializedViews = slots.views;
     statistics_ = {translator_.Code().Position(), translator_.Temporaries(), translator_.Arrays(),
                    static_cast<uint32_t>(plan_.pushed.size())};
     program.statistics = std::as_bytes(std::span<const uint32_t>(statistics_));

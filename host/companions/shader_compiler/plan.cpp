@@ -1,6 +1,7 @@
 #include "host/companions/shader_compiler/plan.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 
 namespace host::compiler {
@@ -41,6 +42,57 @@ size_t FindBranchEnd(const std::vector<Statement>& statements, size_t from) {
     throw CompileError("a block isn't closed");
 }
 
+// What temporary registers hold between two places where lanes can come from elsewhere, as far as it is a constant.
+class KnownTemporaries {
+public:
+    void Follow(const Statement& statement) {
+        if (statement.row->IsDeclaration()) return;
+        if (MeetsOthers(statement.Opcode())) values_.clear();
+        const bool isCopy =
+            statement.Is(Opcode::Mov) && statement.operands[1].IsImmediate() && !kSaturate.In(statement.token);
+        for (uint32_t i = 0; i < statement.row->results; ++i) {
+            const TokenOperand& result = statement.operands[i];
+            if (result.type != OperandType::Temp) continue;
+            for (uint32_t c = 0; c < 4; ++c) {
+                if (!(result.mask >> c & 1)) continue;
+                const std::pair place(result.index[0].base, c);
+                if (isCopy)
+                    values_[place] = statement.operands[1].value[statement.operands[1].Component(c)];
+                else
+                    values_.erase(place);
+            }
+        }
+    }
+
+    std::optional<uint32_t> ValueOf(const TokenOperand& operand) const {
+        if (operand.type != OperandType::Temp) return std::nullopt;
+        const auto value = values_.find({operand.index[0].base, operand.Component(0)});
+        return value == values_.end() ? std::nullopt : std::optional(value->second);
+    }
+
+private:
+    static bool MeetsOthers(Opcode opcode) {
+        switch (opcode) {
+            case Opcode::Else:
+            case Opcode::EndIf:
+            case Opcode::Loop:
+            case Opcode::EndLoop:
+            case Opcode::Case:
+            case Opcode::Default:
+            case Opcode::EndSwitch:
+            case Opcode::Label:
+            case Opcode::Call:
+            case Opcode::CallIf:
+            case Opcode::InterfaceCall:
+                return true;
+            default:
+                return opcode >= Opcode::HsDecls && opcode <= Opcode::HsJoinPhase;
+        }
+    }
+
+    std::map<std::pair<uint32_t, uint32_t>, uint32_t> values_;  // by register and component
+};
+
 }  // namespace
 
 void DropDeadBranches(TokenShader& shader, std::span<const KnownConstant> constants) {
@@ -50,9 +102,14 @@ void DropDeadBranches(TokenShader& shader, std::span<const KnownConstant> consta
         std::fill(isDropped.begin() + static_cast<ptrdiff_t>(first),
                   isDropped.begin() + static_cast<ptrdiff_t>(last) + 1, true);
     };
+    KnownTemporaries temporaries;
     for (size_t i = 0; i < statements.size(); ++i) {
-        if (isDropped[i] || !statements[i].Is(Opcode::If)) continue;
-        const auto value = ValueOf(statements[i].operands[0], constants);
+        if (isDropped[i]) continue;
+        temporaries.Follow(statements[i]);
+        if (!statements[i].Is(Opcode::If)) continue;
+        const TokenOperand& condition = statements[i].operands[0];
+        const auto value =
+            condition.type == OperandType::Temp ? temporaries.ValueOf(condition) : ValueOf(condition, constants);
         if (!value) continue;
         const bool runs = (*value != 0) == (kTestNonZero.In(statements[i].token) != 0);
         const size_t middle = FindBranchEnd(statements, i);

@@ -5,7 +5,7 @@
 
 namespace host::compiler {
 
-// Leaves out the branches that known constants never take.
+// Leaves out the branches that are never taken, as far as constants decide about them.
 void DropDeadBranches(TokenShader& shader, std::span<const KnownConstant> constants);
 
 // Constants that decide which branches run.

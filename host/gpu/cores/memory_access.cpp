@@ -3,6 +3,7 @@
 #include "host/gpu/cores/core.h"
 #include "host/gpu/cores/stage_resources.h"
 #include "host/gpu/pipeline/sample_positions.h"
+#include "host/shader_code/resource_info.h"
 
 #include <algorithm>
 #include <bit>
@@ -126,39 +127,10 @@ uint32_t Exchanged(StageResources& resources, const SurfaceStep& step, uint32_t 
 
 Color InfoOf(const SurfaceStep& step, const SurfaceView& surface, uint32_t lane) {
     const uint32_t level = (*step.from[0][0])[lane];
-    const Dimension dimension = step.instruction.surface.dimension;
-    const bool isThere = level < surface.Levels();
-    const auto [width, height, depth] = isThere ? surface.SizeOf(level) : SurfaceView::Size{};
-    const bool isCube = dimension == Dimension::TextureCubeArray;
-    const uint32_t slices = surface.Slices() / (isCube ? kCubeFaces : 1);
-    Color info = {width, 0, 0, surface.Levels()};
-    bool hasSlices = false;
-    switch (dimension) {
-        case Dimension::Texture1D:
-        case Dimension::Buffer:
-            break;
-        case Dimension::Texture1DArray:
-            info[1] = slices;
-            break;
-        case Dimension::Texture3D:
-            info[1] = height;
-            info[2] = depth;
-            break;
-        default:
-            info[1] = height;
-            hasSlices = dimension != Dimension::Texture2D && dimension != Dimension::Texture2DMultisampled &&
-                        dimension != Dimension::TextureCube;
-            info[2] = hasSlices ? slices : 0;
-            break;
-    }
-    if (step.instruction.type != Type::Float) return info;
-    const bool isReciprocal = step.instruction.detail;
-    for (uint32_t i = 0; i < 4; ++i) {
-        const bool countsSlices = (i == 2 && hasSlices) || (i == 1 && dimension == Dimension::Texture1DArray);
-        const auto number = static_cast<float>(info[i]);
-        info[i] = std::bit_cast<uint32_t>(isReciprocal && i < 3 && !countsSlices ? 1 / number : number);
-    }
-    return info;
+    const auto [width, height, depth] = level < surface.Levels() ? surface.SizeOf(level) : SurfaceView::Size{};
+    const isa::Instruction& instruction = step.instruction;
+    return isa::ResourceInfoOf(instruction.surface.dimension, instruction.type, instruction.detail,
+                               {width, height, depth, surface.Slices(), surface.Levels()});
 }
 
 uint32_t BufferSize(const SurfaceStep& step, SurfaceView& surface) {

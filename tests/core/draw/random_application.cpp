@@ -112,6 +112,45 @@ constexpr std::string_view kTwoTextures = R"(
     mov o1, r0
     ret
 )";
+// What it knows of its textures decides what it reads of them.
+constexpr std::string_view kColoredBySize = R"(
+    ps_5_0
+    dcl_sampler s0, mode_default
+    dcl_sampler s2, mode_default
+    dcl_resource_texture2d (float,float,float,float) t0
+    dcl_resource_texture2d (float,float,float,float) t3
+    dcl_input_ps linear v1.xyzw
+    dcl_output o0.xyzw
+    dcl_temps 3
+    resinfo r0.xyzw, l(1), t3.xyzw
+    sample_b r1, v1.zwzz, t3, s2, l(0.5)
+    mad r1, r0, l(0.03125, 0.03125, 0.0, 0.125), r1
+    resinfo_uint r0.xyzw, l(0), t0.wxyz
+    if_nz r0.x
+    utof r2, r0
+    sample r0, v1.xyxx, t0, s0
+    mad r1, r2, l(0.0625, 0.0, 0.03125, 0.0), r0
+    endif
+    mov o0, r1
+    ret
+)";
+constexpr std::string_view kMovedBySize = R"(
+    vs_5_0
+    dcl_resource_texture2d (float,float,float,float) t1
+    dcl_input v0.xyzw
+    dcl_input v1.xyzw
+    dcl_output_siv o0.xyzw, position
+    dcl_output o1.xyzw
+    dcl_temps 2
+    resinfo_rcpfloat r0.xyzw, l(0), t1.xyzw
+    min r0, r0, l(0.5)
+    add o0.xy, v0.xyxx, r0.xyxx
+    mov o0.zw, v0.zzzw
+    mov r1, l(0)
+    ld r1, r1, t1
+    add o1, v1, r1
+    ret
+)";
 constexpr std::string_view kConstantColor = R"(
     ps_5_0
     dcl_constantbuffer cb0[1], immediateIndexed
@@ -329,6 +368,7 @@ void RandomApplication::CreateTextures() {
         view.resource = device.Create(kind, contents);
         textures_.push_back(device.Create(view));
     }
+    textures_.push_back({});
 }
 
 std::vector<Vertex> RandomVertices(auto fraction) {
@@ -373,8 +413,10 @@ void RandomApplication::CreateShaders() {
         for (const auto text : texts)
             shaders_[static_cast<size_t>(stage)].push_back(device.Create(ShaderFromText(text)));
     };
-    create(Stage::Vertex, {kPassExtra, kMovedByConstants, kColoredByInstance, kMovedByTexture, kMovedOrColored});
-    create(Stage::Pixel, {kExtraIsColor, kTextured, kTwoTextures, kConstantColor, kOneOfThree, kWritesBeside});
+    create(Stage::Vertex,
+           {kPassExtra, kMovedByConstants, kColoredByInstance, kMovedByTexture, kMovedOrColored, kMovedBySize});
+    create(Stage::Pixel,
+           {kExtraIsColor, kTextured, kTwoTextures, kConstantColor, kOneOfThree, kWritesBeside, kColoredBySize});
     create(Stage::Geometry, {kMirrored});
     create(Stage::Hull, {kHull});
     create(Stage::Domain, {kDomain});

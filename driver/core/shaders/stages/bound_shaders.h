@@ -37,7 +37,7 @@ struct BoundShaders {
 struct BoundCompute {
     ShaderObject* shader = nullptr;
     PlacedProgram* program = nullptr;  // null: nothing runs
-    bool fitsConstants = false;        // another program may suit other constants better
+    bool canVary = false;              // another program may suit other constants, samplers or views better
     ComputeCommands commands{};
     uint32_t samplerTable = 0;  // offset in the dynamic-state heap
     uint32_t bindingTable = 0;  // in the surface-state heap

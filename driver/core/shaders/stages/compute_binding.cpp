@@ -4,9 +4,11 @@
 #include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/shaders/shader_object.h"
+#include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stages/known_constants.h"
 #include "driver/core/shaders/stages/program_data.h"
 #include "driver/core/shaders/stages/scratch.h"
+#include "driver/core/shaders/stages/stage_parts.h"
 
 namespace CORE {
 namespace {
@@ -42,10 +44,10 @@ bool BindProgram(Device& device, PlacedProgram* chosen, const ClassInstances* in
 }
 
 // Dispatches that can be fused gain more by that. Data of interfaces is laid out for one program.
-bool CanFitConstants(const PlacedProgram& program) {
-    const auto& compute = program.As<CompiledComputeProgram>();
-    return !compute.watches.empty() && compute.fusing == CompiledComputeProgram::Fusing::No &&
-           compute.interfaceDataSize == 0;
+bool CanVary(const ShaderObject& shader) {
+    const auto& own = shader.program->program.As<CompiledComputeProgram>();
+    return (!own.watches.empty() || shader.knownBindings) && own.fusing == CompiledComputeProgram::Fusing::No &&
+           own.interfaceDataSize == 0;
 }
 
 void SetComputeShader(Device& device, D3D10DDI_HSHADER hShader, std::span<const UINT> interfaces,
@@ -56,14 +58,21 @@ void SetComputeShader(Device& device, D3D10DDI_HSHADER hShader, std::span<const 
     const ClassInstances instances{static_cast<UINT>(interfaces.size()), interfaces.data(), pointers.data()};
     PlacedProgram* const program = WaitForProgram(device, *compute.shader);
     if (!BindProgram(device, program, interfaces.empty() ? nullptr : &instances)) return;
-    compute.fitsConstants = program && CanFitConstants(compute.shader->program->program);
+    compute.canVary = program && CanVary(*compute.shader);
+    if (compute.canVary && compute.shader->knownBindings) compute.shader->knownBindings->Watch(device);
     device.bindings.At(Stage::Compute).changedConstants = ~0u;  // they may have been others when it was bound last
+}
+
+// Whoever wants to know the views has to see them sent after the shader.
+bool MayKnowBindings(const ShaderObject* shader) {
+    return shader && (!shader->program->IsDone() || shader->knownBindings);
 }
 
 void Record(Device& device, D3D10DDI_HSHADER hShader, std::span<const UINT> interfaces,
             std::span<const D3D11DDIARG_POINTERDATA> pointers) {
     RecordedBindings* const now = RecordForDispatch<SetComputeShader>(device, hShader, interfaces, pointers);
     if (now) now->shader = hShader;
+    if (MayKnowBindings(ShaderFrom(hShader))) device.marks.stateDirty |= MaskOf(StateGroup::CsResources);
 }
 
 }  // namespace
@@ -71,10 +80,14 @@ void Record(Device& device, D3D10DDI_HSHADER hShader, std::span<const UINT> inte
 bool FitComputeProgram(Device& device) {
     ShaderObject& shader = *device.compute.shader;
     const CompiledProgram& program = *shader.program->program.compiled;
-    uint32_t& changed = device.bindings.At(Stage::Compute).changedConstants;
-    if (!(std::exchange(changed, 0) & WatchedSlots(program)) && !shader.variants.isPending) return true;
+    KnownBindings* const known = shader.knownBindings.get();
+    const uint32_t changed = std::exchange(device.bindings.At(Stage::Compute).changedConstants, 0);
+    if (!(changed & WatchedSlots(program)) && !(known && known->HaveChanged()) && !shader.variants.isPending)
+        return true;
     const KnownConstants constants(device, Stage::Compute, program);
-    if (!SelectVariant(device, shader, {.constants = constants.Hash()}, {.constants = constants.All()})) return true;
+    VariantWish wish{.key = {.constants = constants.Hash()}, .options = {.constants = constants.All()}};
+    if (known) known->AddTo(wish);
+    if (!SelectVariant(device, shader, wish.key, wish.options)) return true;
     return BindProgram(device, SelectedProgram(shader), nullptr);
 }
 

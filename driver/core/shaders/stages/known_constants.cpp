@@ -1,6 +1,5 @@
 #include "driver/core/shaders/stages/known_constants.h"
 
-#include "driver/common/hash.h"
 #include "driver/core/resources/resource.h"
 
 #include <cstring>
@@ -40,10 +39,6 @@ KnownConstants::KnownConstants(const Device& device, Stage stage, const Compiled
         }
         constants_[count_++] = {watched.buffer, watched.dword, *value};
     }
-}
-
-uint64_t KnownConstants::Hash() const {
-    return count_ == 0 ? 0 : HashDwordsIn(std::as_bytes(All())) | 1;
 }
 
 }  // namespace CORE

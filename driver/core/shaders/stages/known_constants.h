@@ -3,6 +3,7 @@
 #pragma once
 
 #include "driver/core/device/device.h"
+#include "driver/core/shaders/shader_object.h"
 
 #include <bit>
 
@@ -17,7 +18,7 @@ public:
     KnownConstants(const Device& device, Stage stage, const CompiledProgram& program);
 
     std::span<const KnownConstant> All() const { return std::span(constants_).first(count_); }
-    uint64_t Hash() const;  // 0 for none
+    uint64_t Hash() const { return HashOfList(All()); }
 
 private:
     static constexpr size_t kMost = 32;

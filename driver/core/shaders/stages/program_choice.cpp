@@ -2,6 +2,7 @@
 
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/linked_pipelines.h"
+#include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stages/known_constants.h"
 #include "driver/core/shaders/stages/scratch.h"
 #include "driver/core/shaders/stages/stage_parts.h"
@@ -34,6 +35,17 @@ const CompiledProgram* OwnProgram(const ShaderObject& shader) {
     return shader.program->IsDone() ? shader.program->program.compiled : nullptr;
 }
 
+// False while samplers or views have still to be sent. They will ask again, and until then nothing is drawn.
+bool AddBindings(Device& device, Stage stage, KnownBindings& known, VariantWish& wish) {
+    known.Watch(device);
+    const bool isKnown = !AreBindingsDue(device, stage);
+    if (isKnown)
+        known.AddTo(wish);
+    else
+        known.AskAgain();
+    return isKnown;
+}
+
 // A variant that has still to be compiled holds nobody up.
 PlacedProgram* FindProgram(Device& device, Stage stage, ShaderObject& shader) {
     WaitForProgram(device, shader);
@@ -42,7 +54,8 @@ PlacedProgram* FindProgram(Device& device, Stage stage, ShaderObject& shader) {
     const KnownConstants constants(device, stage, *own);
     VariantWish wish{.key = {.constants = constants.Hash()}, .options = {.constants = constants.All()}};
     PartsOf(stage).fit(device, *own, wish);
-    SelectVariant(device, shader, wish.key, wish.options);
+    if (!shader.knownBindings || AddBindings(device, stage, *shader.knownBindings, wish)) [[likely]]
+        SelectVariant(device, shader, wish.key, wish.options);
 
     PlacedProgram* const program = SelectedProgram(shader);
     return program && IsEnabled(*program->compiled) ? program : nullptr;

@@ -1,5 +1,5 @@
-// Shaders are compiled once more for the constants that decide their branches. However those change, no draw runs a
-// program that was made for others.
+// Shaders are compiled once more for the constants that decide their branches, and for the textures whose size they ask
+// for. However those change, no draw runs a program that was made for others.
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/shader_object.h"
 #include "tests/core/draw/random_application.h"
@@ -37,9 +37,32 @@ constexpr std::string_view kRedAndBlueIfSet = R"(
     endif
     ret
 )";
+// Alpha is the width, 8 for each level, and 64 if the texture is red.
+constexpr std::string_view kAlphaOfTexture = R"(
+    ps_5_0
+    dcl_sampler s0, mode_default
+    dcl_resource_texture2d (float,float,float,float) t0
+    dcl_input_ps linear v1.xyzw
+    dcl_output o0.xyzw
+    dcl_temps 2
+    resinfo r0, l(0), t0.xyzw
+    sample r1, l(0.5, 0.5, 0.0, 0.0), t0, s0
+    mul r0.xw, r0, l(0.00392157, 0.0, 0.0, 0.03137255)
+    add r0.x, r0.x, r0.w
+    mad o0.w, r1.x, l(0.25098039), r0.x
+    mov o0.xyz, v1.xyzx
+    ret
+)";
+
+// Of a texture that isn't red, and of one that is.
+constexpr auto kTexels = [] {
+    std::array<std::array<uint32_t, 16>, 2> texels{};
+    texels[true].fill(0xFF0000FF);
+    return texels;
+}();
 
 // Draws one pixel after another, and knows which colours they should have.
-class SUITE(KnownConstants) : public testing::Test {
+class SUITE(FittedPrograms) : public testing::Test {
 protected:
     static constexpr UINT kPixels = 64, kParts = 2, kVectorsOfPart = 16, kPartBytes = kVectorsOfPart * 16;
     using Flags = std::array<uint32_t, kParts>;  // at the beginning of each part of a buffer
@@ -49,16 +72,30 @@ protected:
         bool isDynamic;
         Flags flags;
     };
+    struct Texture {
+        D3D10DDI_HRESOURCE handle;
+        D3D10DDI_HSHADERRESOURCEVIEW view;
+        host::Texture kind;
+        std::array<bool, 2> isRed;  // by level
+        uint32_t firstLevel = 0;    // that may be sampled
+
+        uint32_t Alpha() const { return kind.width + 8 * kind.mips + 64 * isRed[firstLevel]; }
+    };
     struct Application : OpenedDevice {
         explicit Application(const AdapterKind& kind) : OpenedDevice(kind.Info()) { kind.ShrinkHeaps(core.commands); }
 
         Drawing drawing{device, kPixels, 1};
         const D3D10DDI_HSHADER vertexShader = device.Create(ShaderFromText(kGreenIfSet));
-        const std::array<D3D10DDI_HSHADER, 2> pixelShaders = {device.Create(ShaderFromText(kRedAndBlueIfSet)),
-                                                              device.Create(ShaderFromText(kExtraIsColor))};
+        const std::array<D3D10DDI_HSHADER, 3> pixelShaders = {device.Create(ShaderFromText(kRedAndBlueIfSet)),
+                                                              device.Create(ShaderFromText(kExtraIsColor)),
+                                                              device.Create(ShaderFromText(kAlphaOfTexture))};
         std::vector<Buffer> buffers;
         std::array<std::pair<const Buffer*, uint32_t>, 3> bound{};  // with the part: for red, green and blue
         uint32_t pixelShader = 0;
+
+        std::vector<Texture> textures;
+        std::vector<D3D10DDI_HSAMPLER> samplers;
+        const Texture* texture = nullptr;
     };
 
     uint32_t UpTo(uint32_t end) { return random() % end; }
@@ -70,6 +107,9 @@ protected:
     }
 
     void Prepare(Application& application);
+    void CreateTextures(Application& application);
+    void BindTexture(Application& application);
+    void ChangeTexture(Application& application);
     void Bind(Application& application, uint32_t color);
     void Write(Application& application);
     void Change(Application& application);
@@ -79,7 +119,7 @@ protected:
     std::mt19937 random{seed};
 };
 
-void SUITE(KnownConstants)::Prepare(Application& application) {
+void SUITE(FittedPrograms)::Prepare(Application& application) {
     host::Device& device = application.device;
     for (uint32_t i = 0; i < 4; ++i) {
         const bool isDynamic = i % 2;
@@ -88,18 +128,64 @@ void SUITE(KnownConstants)::Prepare(Application& application) {
             .size = kParts * kPartBytes, .bind = kConstants, .usage = isDynamic ? kDynamic : kDefault};
         application.buffers.push_back({device.Create(kind, ContentsOf(flags).data()), isDynamic, flags});
     }
+    CreateTextures(application);
     application.drawing.SetRectangle(-1, 1, 1, -1);
     device.VsSetShader(application.vertexShader);
     device.PsSetShader(application.pixelShaders[0]);
 
     // Without threads of its own a device has a program as soon as it wants it.
-    for (const D3D10DDI_HSHADER shader :
-         {application.vertexShader, application.pixelShaders[0], application.pixelShaders[1]})
+    WaitForProgram(application.core, *ShaderFrom(application.vertexShader));
+    for (const D3D10DDI_HSHADER shader : application.pixelShaders)
         WaitForProgram(application.core, *ShaderFrom(shader));
     application.core.compiler->scheduler.reset();
 }
 
-void SUITE(KnownConstants)::Bind(Application& application, uint32_t color) {
+// --- textures --------------------------------------------------------------------------------------------------------
+
+void SUITE(FittedPrograms)::CreateTextures(Application& application) {
+    const std::array<host::Texture, 4> kinds = {{{.width = 2, .height = 2, .bind = kSampled},
+                                                 {.width = 4, .height = 4, .bind = kSampled, .mips = 2},
+                                                 {.width = 4, .height = 4, .bind = kSampled, .mips = 2},
+                                                 {.width = 3, .height = 1, .bind = kSampled, .usage = kDynamic}}};
+    for (const host::Texture& kind : kinds) {
+        const std::array isRed = {UpTo(2) == 0, UpTo(2) == 0};
+        std::vector<D3D10_DDIARG_SUBRESOURCE_UP> contents;
+        for (UINT level = 0; level < kind.mips; ++level) contents.push_back({kTexels[isRed[level]].data(), 16, 0});
+        const D3D10DDI_HRESOURCE handle = application.device.Create(kind, contents);
+        application.textures.push_back(
+            {handle, application.device.Create(host::ShaderResourceView{handle}), kind, isRed});
+    }
+    constexpr UINT kAnisotropic = 0x55;
+    D3D10_DDI_SAMPLER_DESC sampler = host::kDefaultSampler;
+    application.samplers.push_back(application.device.Create(sampler));
+    sampler.Filter = kAnisotropic;
+    application.samplers.push_back(application.device.Create(sampler));
+}
+
+void SUITE(FittedPrograms)::BindTexture(Application& application) {
+    const uint32_t which = UpTo(static_cast<uint32_t>(application.textures.size()) + 1);
+    application.texture = which < application.textures.size() ? &application.textures[which] : nullptr;
+    const auto view = application.texture ? application.texture->view : D3D10DDI_HSHADERRESOURCEVIEW{};
+    application.device.PsSetShaderResources(0, 1, &view);
+    application.device.PsSetSamplers(0, 1, &application.samplers[UpTo(2)]);
+}
+
+void SUITE(FittedPrograms)::ChangeTexture(Application& application) {
+    Texture& texture = application.textures[UpTo(static_cast<uint32_t>(application.textures.size()))];
+    if (texture.kind.usage == kDynamic) {  // other memory from now on
+        texture.isRed[0] = UpTo(2);
+        std::memcpy(application.device.Map(texture.handle, D3D10_DDI_MAP_WRITE_DISCARD).pData,
+                    kTexels[texture.isRed[0]].data(), texture.kind.width * sizeof(uint32_t));
+        application.device.Unmap(texture.handle);
+    } else {
+        texture.firstLevel = UpTo(texture.kind.mips);
+        application.device.SetResourceMinLOD(texture.handle, static_cast<float>(texture.firstLevel));
+    }
+}
+
+// --- constants -------------------------------------------------------------------------------------------------------
+
+void SUITE(FittedPrograms)::Bind(Application& application, uint32_t color) {
     constexpr uint32_t kGreenChannel = 1;
     const uint32_t which = UpTo(static_cast<uint32_t>(application.buffers.size()) + 1), part = UpTo(kParts);
     const bool isBound = which < application.buffers.size();
@@ -111,7 +197,7 @@ void SUITE(KnownConstants)::Bind(Application& application, uint32_t color) {
 }
 
 // The GPU writes one buffer alone, since from then on nobody else knows what it holds.
-void SUITE(KnownConstants)::Write(Application& application) {
+void SUITE(FittedPrograms)::Write(Application& application) {
     host::Device& device = application.device;
     Buffer& buffer = application.buffers[UpTo(4)];
     const Flags flags = RandomFlags();
@@ -139,30 +225,42 @@ void SUITE(KnownConstants)::Write(Application& application) {
     }
 }
 
-void SUITE(KnownConstants)::Change(Application& application) {
-    switch (UpTo(10)) {
+void SUITE(FittedPrograms)::Change(Application& application) {
+    switch (UpTo(16)) {
         case 0:
             application.device.Flush(0, 0);
             return;
         case 1:
             return application.device.Dispatch(1, 1, 1);  // what follows waits with it
         case 2:
-            application.pixelShader = UpTo(2);
-            return application.device.PsSetShader(application.pixelShaders[application.pixelShader]);
         case 3:
         case 4:
+            application.pixelShader = UpTo(3);
+            return application.device.PsSetShader(application.pixelShaders[application.pixelShader]);
         case 5:
+        case 6:
+        case 7:
             return Bind(application, UpTo(3));
+        case 8:
+        case 9:
+            return BindTexture(application);
+        case 10:
+        case 11:
+            return ChangeTexture(application);
         default:
             return Write(application);
     }
 }
 
-uint32_t SUITE(KnownConstants)::Draw(Application& application, uint32_t pixel) {
+uint32_t SUITE(FittedPrograms)::Draw(Application& application, uint32_t pixel) {
     const D3D10_DDI_VIEWPORT viewport{static_cast<float>(pixel), 0, 1, 1, 0, 1};
     application.device.SetViewports(1, 0, &viewport);
     application.device.Draw(6, 0);
-    uint32_t color = 0xFF000000;
+    const bool showsTexture = application.pixelShader == 2;
+    const uint32_t alpha = !showsTexture ? 0xFF : application.texture ? application.texture->Alpha() : 0;
+    const uint64_t fitsTexture = ShaderFrom(application.pixelShaders[2])->variants.currentKey.views;
+    EXPECT_TRUE(fitsTexture || !showsTexture);
+    uint32_t color = alpha << 24;
     for (uint32_t i = 0; i < 3; ++i) {
         const auto& [buffer, part] = application.bound[i];
         const bool isRead = i == 1 || application.pixelShader == 0;
@@ -171,7 +269,7 @@ uint32_t SUITE(KnownConstants)::Draw(Application& application, uint32_t pixel) {
     return color;
 }
 
-TEST_F(SUITE(KnownConstants), AreThoseOfTheDraw) {
+TEST_F(SUITE(FittedPrograms), SuitEveryDraw) {
     constexpr int kPictures = 3;
     for (const AdapterKind& kind : kAdapterKinds) {
         SCOPED_TRACE(testing::Message() << kind.name << ", seed " << seed);
@@ -180,7 +278,7 @@ TEST_F(SUITE(KnownConstants), AreThoseOfTheDraw) {
         for (int picture = 0; picture < kPictures && !HasFailure(); ++picture) {
             Pixels expected;
             for (uint32_t pixel = 0; pixel < kPixels; ++pixel) {
-                for (uint32_t changes = UpTo(3); changes > 0; --changes) Change(application);
+                for (uint32_t changes = UpTo(4); changes > 0; --changes) Change(application);
                 expected.push_back(Draw(application, pixel));
             }
             EXPECT_EQ(application.drawing.Picture(), expected);
