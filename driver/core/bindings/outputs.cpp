@@ -70,9 +70,13 @@ void BindTargets(Device& device, const Targets& targets) {
     device.facts.targetFormats.Set(device.marks.stateDirty, formats);
 }
 
-// Draws without a target still need to know how large the depth surface is.
+// Draws without a target still need to know how large the depth surface is. As long as there is none, the pixel stage
+// finds in its place what the other stages do.
 void BindDepthStencil(Device& device, DepthStencilView* view) {
     SetPixelEntry(device, kNullTargetIndex, view ? &view->surfaceState : nullptr);
+    if (!view)
+        SetTableEntry(device, Stage::Pixel, kNullTargetIndex,
+                      device.bindings.At(Stage::Vertex).table[kNullTargetIndex]);
     EmitBarrier(device, Barrier::DepthStall);
     const DepthStencilSurfaces surfaces = view ? RelocateDepthStencil(device, *view) : DepthStencilSurfaces{};
     const bool isHierarchical = surfaces.hierarchical.surface.address != 0;

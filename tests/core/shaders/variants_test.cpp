@@ -127,11 +127,15 @@ TEST_F(SUITE(Variants), AProfilerCanTryOtherWidths) {
 }
 
 // Adapters that stop kernels in the middle have to save their threads.
-TEST_F(SUITE(Variants), TheFirstComputeShaderBringsTheSystemRoutine) {
+AdapterInfo StoppingAdapter() {
     AdapterInfo info = host::DefaultAdapterInfo(kFamily);
     info.Set(adapter_info::kPreemptsCompute);
     info.Set(adapter_info::kDriverFlags, info.Get(adapter_info::kDriverFlags) | 4 << 6);
-    OpenedDevice stopping(info);
+    return info;
+}
+
+TEST_F(SUITE(Variants), TheFirstComputeShaderBringsTheSystemRoutine) {
+    OpenedDevice stopping(StoppingAdapter());
     for (const auto& [opened, isThere] : {std::pair<OpenedDevice*, bool>{this, false}, {&stopping, true}}) {
         ShaderObject& shader = *ShaderFrom(opened->device.Create(ShaderFromText(kShaderOfStage[5])));
         EXPECT_FALSE(opened->core.commands.contextSaveArea);
@@ -141,6 +145,27 @@ TEST_F(SUITE(Variants), TheFirstComputeShaderBringsTheSystemRoutine) {
         opened->device.Finish();
     }
     EXPECT_TRUE(stopping.core.compiler->systemRoutine.code);
+}
+
+// Both want the first entry of the pixel stage's table. Draws without a target can't do without the depth surface.
+TEST_F(SUITE(Variants), TheSystemRoutineLeavesTheDepthSurfaceItsPlace) {
+    OpenedDevice stopping(StoppingAdapter());
+    WaitForProgram(stopping.core, *ShaderFrom(stopping.device.Create(ShaderFromText(kShaderOfStage[5]))));
+    Drawing drawing(stopping.device, 2, 2);
+    drawing.SetRectangle(-1, 1, 1, -1);
+    const auto depth = stopping.device.Create(host::DepthStencilView{stopping.device.Create(
+        host::Texture{.width = 2, .height = 2, .format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth})});
+    const auto firstEntry = [&](Stage stage) { return stopping.core.bindings.At(stage).table[kNullTargetIndex]; };
+    for (const bool hasDepth : {false, true, false}) {
+        drawing.SetTarget(hasDepth ? depth : D3D10DDI_HDEPTHSTENCILVIEW{});
+        for (int i = 0; i < 2; ++i) {
+            drawing.SetShaders(kPassPosition, kWhitePixels);
+            stopping.device.Draw(6, 0);
+            EXPECT_NE(firstEntry(Stage::Vertex), 0u);
+            EXPECT_NE(firstEntry(Stage::Pixel), 0u);
+            EXPECT_EQ(firstEntry(Stage::Pixel) != firstEntry(Stage::Vertex), hasDepth);
+        }
+    }
 }
 
 TEST_F(SUITE(Variants), StagesCanBeCompiledTogether) {

@@ -6,7 +6,7 @@
 namespace CORE {
 
 // What lies where in the 256 entries of a stage's binding table.
-inline constexpr uint32_t kNullTargetIndex = 0;      // or the system routine's buffer
+inline constexpr uint32_t kNullTargetIndex = 0;      // or the system routine's data
 inline constexpr uint32_t kFirstTargetIndex = 1;     // 8 render targets
 inline constexpr uint32_t kFirstResourceIndex = 16;  // 128 shader resources
 inline constexpr uint32_t kFirstUavIndex = 144;      // 64 unordered-access views

@@ -37,7 +37,8 @@ void WriteCommands(Device& device, Stage stage, const BoundShader& bound) {
     LogKernels(device, stage, *bound.program);
 }
 
-// Code that the GPU runs by itself, and the data that it finds at the first entry of every table.
+// Code that the GPU runs by itself, and the data that it finds at the first entry of every table, unless the pixel
+// stage has the depth surface there.
 void BindSystemRoutine(Device& device) {
     PointToSystemRoutine(device);
     SystemRoutineMemory& routine = device.compiler->systemRoutine;
@@ -47,8 +48,9 @@ void BindSystemRoutine(Device& device) {
                        static_cast<uint32_t>(routine.data.surfaceSize / sizeof(float)));
     RelocateSurfaceState(device, surface, routine.data, 0, true);
     const uint32_t offset = AllocSurfaceState(device, surface);
-    for (uint32_t stage = 0; stage < kGraphicsStages; ++stage)
-        SetTableEntry(device, Stage(stage), kNullTargetIndex, offset);
+    const StageMask taken = device.bindings.outputs.hasDepthStencil ? MaskOf(Stage::Pixel) : 0;
+    ForEachStage(kAllGraphicsStages & ~taken,
+                 [&](Stage stage) { SetTableEntry(device, stage, kNullTargetIndex, offset); });
 }
 
 // Blocks of the table that hold these slots of something that begins there.
