@@ -21,10 +21,10 @@ constexpr ViewWords kUnknown = {~0u, ~0u, ~0u, ~0u, ~0u, ~0u, ~0u, ~0u};
 ViewWords WordsOf(const SurfaceState& state) {
     SurfaceState known{.dwords = {}};
     known.SetFormat(state.Format());
-    known.Take<surface::kType, surface::kArray, surface::kCubeFaces, surface::kWidth, surface::kHeight, surface::kDepth,
-               surface::kFirstSlice, surface::kTargetExtent, surface::kSampleCode, surface::kFirstLevel,
-               surface::kLevel, surface::kRedFrom, surface::kGreenFrom, surface::kBlueFrom, surface::kAlphaFrom,
-               surface::kMinimumLod>(state);
+    known.Take<surface::kType, surface::kArray, surface::kCubeFaces, surface::kSampleCode, surface::kMinimumLod>(state);
+    known.Take<surface::kWidth, surface::kHeight, surface::kDepth, surface::kTargetExtent>(state);
+    known.Take<surface::kFirstSlice, surface::kFirstLevel, surface::kLevel>(state);
+    known.Take<surface::kRedFrom, surface::kGreenFrom, surface::kBlueFrom, surface::kAlphaFrom>(state);
     ViewWords words;
     std::copy_n(known.dwords.begin(), words.size(), words.begin());
     return words;
@@ -117,10 +117,11 @@ void NoteSamplers(Device& device, Stage stage) {
     AskForProgram(device, stage, *known);
 }
 
-void NoteViews(Device& device, Stage stage, uint32_t firstSlot, std::span<const D3D10DDI_HSHADERRESOURCEVIEW> views) {
+void NoteViews(Device& device, Stage stage, uint32_t firstSlot, uint32_t count,
+               const D3D10DDI_HSHADERRESOURCEVIEW* views) {
     KnownBindings* const known = WatchedBy(device, stage);
-    if (!known) return;
-    for (uint32_t i = 0; i < views.size(); ++i) {
+    if (!known || !views) return;
+    for (uint32_t i = 0; i < count; ++i) {
         const auto* const view = ViewFrom<ShaderResourceView>(views[i]);
         known->TakeView(firstSlot + i, view && ResourceFrom(view->hResource) ? view->surfaceState : SurfaceState());
     }
