@@ -1,6 +1,8 @@
 // Everything that writes buffers, in any order, against a model that keeps every byte.
+#include "tests/driver/draw/raw_buffer.h"
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"
+#include "tests/shaders.h"
 
 namespace {
 
@@ -8,10 +10,12 @@ struct Kind {
     const char* name;
     host::Buffer buffer;
 };
+constexpr UINT kComputed = kSampled | kAccessed, kRaw = D3D11_DDI_RESOURCE_MISC_BUFFER_ALLOW_RAW_VIEWS;
 constexpr Kind kKinds[] = {
     {"vertices", {.size = 70000, .bind = kVertices}},
     {"other vertices", {.size = 3000, .bind = kVertices | kIndices}},
-    {"sampled", {.size = 70000, .bind = kSampled | kAccessed}},
+    {"computed", {.size = 70000, .bind = kComputed, .misc = kRaw}},
+    {"computed vertices", {.size = 1000, .bind = kVertices | kComputed, .misc = kRaw}},
     {"constants", {.size = 4096, .bind = kConstants}},
     {"dynamic constants", {.size = 1024, .bind = kConstants, .usage = kDynamic}},
     {"dynamic vertices", {.size = 20000, .bind = kVertices, .usage = kDynamic}},
@@ -27,6 +31,7 @@ protected:
         ByteVector bytes;
 
         bool IsDynamic() const { return kind.buffer.usage == kDynamic; }
+        bool IsComputed() const { return kind.buffer.bind & kAccessed; }
     };
     struct Range {
         uint32_t first, size;
@@ -46,12 +51,14 @@ protected:
         on.QueryBegin(nothingSeen_);
         on.QueryEnd(nothingSeen_);
         isHeldBack_ = false;
+        on.CsSetShader(on.Create(ShaderFromText(kAddNumbers)));
 
         static constexpr void (MixedBufferWork::*kSteps[])(Model&) = {
-            &MixedBufferWork::Copy,   &MixedBufferWork::Copy,          &MixedBufferWork::Copy,
-            &MixedBufferWork::Update, &MixedBufferWork::Update,        &MixedBufferWork::Discard,
-            &MixedBufferWork::Map,    &MixedBufferWork::WriteUnwaited, &MixedBufferWork::Submit,
-            &MixedBufferWork::Expect, &MixedBufferWork::Predicate,
+            &MixedBufferWork::Copy,    &MixedBufferWork::Copy,          &MixedBufferWork::Copy,
+            &MixedBufferWork::Update,  &MixedBufferWork::Update,        &MixedBufferWork::Discard,
+            &MixedBufferWork::Map,     &MixedBufferWork::WriteUnwaited, &MixedBufferWork::Submit,
+            &MixedBufferWork::Expect,  &MixedBufferWork::Predicate,     &MixedBufferWork::Compute,
+            &MixedBufferWork::Compute, &MixedBufferWork::Clear,
         };
         for (int step = 0; step < steps && !HasFailure(); ++step) {
             const uint32_t kind = Below(std::size(kSteps));
@@ -96,6 +103,35 @@ protected:
         const ByteVector contents = Pattern(range.size, Below(1000));
         device_->Update(model.handle, contents.data(), 0, 0, 0, &box, range.size == all && Below(2) ? 2 : 0);
         if (!isHeldBack_) std::ranges::copy(contents, &model.bytes[range.first]);
+    }
+
+    // Waits with all that belongs to it, until something else is to be done.
+    void Compute(Model& to) {
+        const Model& from = models_[Below(models_.size())];
+        if (&to == &from || !to.IsComputed() || !from.IsComputed()) return;
+        const auto read = device_->Create(
+            host::ShaderResourceView{.resource = from.handle, .format = DXGI_FORMAT_R32_TYPELESS, .flags = 1});
+        const D3D11DDI_HUNORDEREDACCESSVIEW written = WholeOf(to);
+        device_->CsSetShaderResources(0, 1, &read);
+        device_->CsSetUnorderedAccessViews(0, 1, &written, nullptr);
+        device_->Dispatch(1, 1, 1);
+        for (size_t at = 0; !isHeldBack_ && at < 64; at += 4) {
+            std::array<uint32_t, 2> numbers;
+            std::memcpy(&numbers[0], &to.bytes[at], 4);
+            std::memcpy(&numbers[1], &from.bytes[at], 4);
+            numbers[0] += numbers[1];
+            std::memcpy(&to.bytes[at], &numbers[0], 4);
+        }
+    }
+    void Clear(Model& model) {
+        if (!model.IsComputed()) return;
+        const std::array<UINT, 4> number = {0x01010101 * Below(256)};
+        device_->ClearUnorderedAccessViewUint(WholeOf(model), number.data());
+        if (!isHeldBack_) std::ranges::fill(model.bytes, static_cast<uint8_t>(number[0]));
+    }
+    D3D11DDI_HUNORDEREDACCESSVIEW WholeOf(const Model& model) {
+        return device_->Create(
+            host::UnorderedAccessView{.resource = model.handle, .format = DXGI_FORMAT_R32_TYPELESS, .flags = 1});
     }
 
     // --- maps obey no predicate --------------------------------------------------------------------------------------

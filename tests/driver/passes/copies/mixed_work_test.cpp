@@ -3,6 +3,7 @@
 // them back.
 #include "tests/colors.h"
 #include "tests/drawing.h"
+#include "tests/driver/draw/raw_buffer.h"
 #include "tests/driver/passes/copies/any_texture.h"
 #include "tests/driver/passes/copies/texture_model.h"
 #include "tests/random_seed.h"
@@ -97,6 +98,8 @@ public:
         for (TextureModel& model : models_)
             if (IsSingle(model)) Fill(model);
 
+        device.CsSetShader(device.Create(ShaderFromText(kAddNumbers)));
+
         // Nothing is drawn while it counts, so that its result is false.
         nothingSeen_ = device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_OCCLUSIONPREDICATE, 0});
         device.QueryBegin(nothingSeen_);
@@ -105,11 +108,11 @@ public:
 
     void Work(int steps) {
         static constexpr void (World::*kSteps[])() = {
-            &World::CopyRegion, &World::CopyRegion, &World::CopyRegion,   &World::CopyWhole,  &World::Update,
-            &World::Update,     &World::WriteMap,   &World::Clear,        &World::Clear,      &World::DrawWhite,
-            &World::DrawTexels, &World::Resolve,    &World::Resolve,      &World::ClearDepth, &World::GenerateMips,
-            &World::Submit,     &World::Predicate,  &World::ExpectAnyone, &World::ClearAny,   &World::ClearAny,
-            &World::ClearAny,
+            &World::CopyRegion, &World::CopyRegion, &World::CopyRegion, &World::CopyWhole,  &World::Update,
+            &World::Update,     &World::WriteMap,   &World::Clear,      &World::Clear,      &World::DrawWhite,
+            &World::DrawTexels, &World::Resolve,    &World::Resolve,    &World::ClearDepth, &World::GenerateMips,
+            &World::Submit,     &World::Predicate,  &World::Compute,    &World::Compute,    &World::ExpectAnyone,
+            &World::ClearAny,   &World::ClearAny,   &World::ClearAny,
         };
         for (int step = 0; step < steps && !testing::Test::HasFailure(); ++step) {
             const uint32_t kind = Below(std::size(kSteps));
@@ -455,6 +458,12 @@ private:
 
     // --- between them ------------------------------------------------------------------------------------------------
 
+    // Dispatches wait for the next call that isn't about them.
+    void Compute() {
+        device_.CsSetShaderResources(0, 1, &numbers_.read);
+        device_.CsSetUnorderedAccessViews(0, 1, &sums_.write, nullptr);
+        device_.Dispatch(1, 1, 1);
+    }
     void Submit() {
         if (Below(2))
             device_.Flush(0, 0);
@@ -476,6 +485,8 @@ private:
     std::mt19937& random_;
     Drawing drawing_;
     D3D10DDI_HQUERY nothingSeen_;
+    const RawBuffer numbers_ = CreateRaw(device_, std::vector<uint32_t>(16)),
+                    sums_ = CreateRaw(device_, std::vector<uint32_t>(16));
     std::vector<TextureModel> models_;
     bool isHeldBack_ = false, isInForce_ = false;
 };
