@@ -9,6 +9,8 @@
 #include "driver/core/passes/clears/hierarchical_depth.h"
 #include "driver/core/passes/internal_pass.h"
 
+#include <cmath>
+
 namespace CORE {
 namespace {
 
@@ -147,6 +149,7 @@ void ClearDepthStencil(Device& device, DepthStencilView& view, const DepthStenci
     Resource* const resource = RefreshView(device, view);
     if (!resource) return;
     DepthStencilValue written = value;
+    written.depth = std::fmin(std::fmax(value.depth, 0.0f), 1.0f);  // 0 for what is no number
     if (value.clearsStencil && !resource->depth->stencil) {
         WriteSwTagEvent(device, DriverEvent::NoStencil);
         written.clearsStencil = false;

@@ -164,6 +164,16 @@ TEST_P(DepthStencilClears, WaitUntilTheirResourceIsUsed) {
         ASSERT_EQ(std::bit_cast<uint32_t>(*reinterpret_cast<const std::array<uint8_t, 4>*>(&texels[i])), 0x07FFFFFFu);
 }
 
+TEST_P(DepthStencilClears, KeepToTheRangeOfDepth) {
+    const auto depth = device.Create(host::Texture{.format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth});
+    const auto view = device.Create(host::DepthStencilView{depth});
+    for (const auto& [cleared, expected] : {std::pair{2.0f, 1.0f}, {-1.0f, 0.0f}, {INFINITY, 1.0f}, {NAN, 0.0f}}) {
+        device.ClearDepthStencilView(view, D3D10_DDI_CLEAR_DEPTH, cleared, 0);
+        const ByteVector texel = ReadMapped(device, depth, {sizeof expected});
+        EXPECT_EQ(std::memcmp(texel.data(), &expected, sizeof expected), 0) << cleared;
+    }
+}
+
 // Samples can't be mapped, so a draw tells how deep they are, and the stencil below it.
 TEST_P(DepthStencilClears, ReachEverySample) {
     constexpr UINT kWidth = 30, kHeight = 20;
