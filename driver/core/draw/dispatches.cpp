@@ -6,6 +6,7 @@
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/draw/dispatch_fusion.h"
+#include "driver/core/draw/draws.h"
 #include "driver/core/draw/multi_draws.h"
 #include "driver/core/draw/validation.h"
 #include "driver/core/extensions/draw_requests.h"

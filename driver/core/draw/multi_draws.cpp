@@ -1,6 +1,7 @@
 #include "driver/core/draw/multi_draws.h"
 
 #include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/draw/draws.h"
 #include "driver/core/draw/validation.h"
 #include "driver/core/resources/resource.h"
 

@@ -2,9 +2,6 @@
 #pragma once
 
 #include "driver/core/cmdbuf/indirect_draws.h"
-#include "driver/core/hardware/registers.h"
-
-#include <span>
 
 namespace CORE {
 
@@ -13,12 +10,6 @@ BufferRest RestOf(Device& device, D3D10DDI_HRESOURCE hBuffer, uint64_t offset);
 
 // A number of primitives that the CPU has to know. Waits for the GPU; what can't be read is 0.
 uint32_t ReadForDraw(Device& device, GpuAllocation& memory, uint64_t offset, ErrorSite site);
-
-// Registers that a primitive or a walker takes its arguments from, loaded from a record that lies whole in its buffer.
-void LoadArguments(Device& device, const BufferRest& record, std::span<const Register> registers);
-
-// One draw. A record that doesn't lie whole in the buffer draws nothing.
-void DrawIndirect(Device& device, D3D10DDI_HRESOURCE hBuffer, uint64_t offset, bool isIndexed);
 
 // Carries out the request that waits, if there is one, and answers whether there was.
 bool RunMultiDraw(Device& device);

@@ -4,8 +4,6 @@
 #include "driver/core/shaders/compiler/builtin_compiler.h"
 #include "driver/core/shaders/linked_pipelines.h"
 
-#include <algorithm>
-
 namespace CORE {
 namespace {
 
@@ -29,19 +27,6 @@ bool LoadLibrary(const Device& device, ShaderCompiler& compiler) {
 }
 
 }  // namespace
-
-uint32_t CompilePriorities::Next() {
-    const std::scoped_lock lock(mutex_);
-    return std::max(next_--, lowest_);
-}
-
-void CompilePriorities::Roll() {
-    if (next_ == UINT32_MAX) return;
-    const std::scoped_lock lock(mutex_);
-    const uint32_t given = UINT32_MAX - next_;
-    lowest_ -= std::min(lowest_, given);
-    next_ = UINT32_MAX;
-}
 
 ShaderCompiler::ShaderCompiler(Device& device) {
     if (device.adapter.info.Has(adapter_info::kLinksPipelines)) {
@@ -68,10 +53,6 @@ HRESULT OpenShaderCompiler(Device& device) {
     else if (!LoadLibrary(device, compiler))
         return E_FAIL;
     return compiler.functions.createContext(&compiler.context) ? S_OK : E_OUTOFMEMORY;
-}
-
-void RollCompilePriorities(Device& device) {
-    if (device.compiler) device.compiler->priorities.Roll();
 }
 
 }  // namespace CORE
