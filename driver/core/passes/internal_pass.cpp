@@ -56,6 +56,13 @@ bool ReadsWhatIsWritten(std::span<const PassSurface> surfaces) {
     });
 }
 
+// Between earlier writes and those of a pass. Depth and unordered access have caches of their own, which would write
+// old contents over the new ones.
+Barrier BarrierAfterWrites(const Resource* resource) {
+    constexpr uint32_t kOtherCaches = D3D10_DDI_BIND_DEPTH_STENCIL | D3D11_DDI_BIND_UNORDERED_ACCESS;
+    return resource && !resource->desc.Binds(kOtherCaches) ? Barrier::RenderTargetFlush : Barrier::FullCacheFlush;
+}
+
 // Pixels are spread for the surface that they are drawn to; depth surfaces all have the same tiling.
 TileMode TilingOfTarget(std::span<const PassSurface> surfaces) {
     const auto target = std::ranges::find(surfaces, true, &PassSurface::isWritten);
@@ -286,7 +293,7 @@ void InternalPass::WaitForEarlierUse(std::span<const PassSurface> surfaces) {
             EmitBarrier(device_, Barrier::FullCacheFlush);
             EmitBarrier(device_, Barrier::TextureInvalidate);
         } else if (isWritten && IsInBatch(device_, *memory)) {
-            EmitBarrier(device_, wasWritten ? Barrier::RenderTargetFlush : Barrier::CsStall);
+            EmitBarrier(device_, wasWritten ? BarrierAfterWrites(resource) : Barrier::CsStall);
         }
     }
 }

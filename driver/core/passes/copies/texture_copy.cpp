@@ -29,17 +29,20 @@ PassRectangle RectangleOfAreas(const CopySide& to, const CopySide& from, const C
     return RectangleOfTexels(target, source);
 }
 
-// Draws a slice at a time, with the binding table surfaces(slice). Its first entry is the target.
+// Draws a slice at a time, with the binding table surfaces(slice). Its first entry is the target. Depth tests read
+// memory past the caches of targets.
 template <class Surfaces>
 HRESULT Draw(Device& device, const CopySide& to, const PassRectangle& rectangle, uint32_t slices, Surfaces surfaces,
              const BuiltinKernel& kernel = kCopyTexelsKernel) {
     const ResourceDesc& desc = to.resource.desc;
-    InternalPass pass(device, {.kernel = kernel,
-                               .commands = desc.sampleCount > 1 ? kCopyingSamples : kCopying,
-                               .width = static_cast<uint32_t>(rectangle.right),
-                               .height = static_cast<uint32_t>(rectangle.bottom),
-                               .samples = desc.sampleCount,
-                               .isPrimary = desc.isPrimary});
+    InternalPass pass(device,
+                      {.kernel = kernel,
+                       .commands = desc.sampleCount > 1 ? kCopyingSamples : kCopying,
+                       .width = static_cast<uint32_t>(rectangle.right),
+                       .height = static_cast<uint32_t>(rectangle.bottom),
+                       .samples = desc.sampleCount,
+                       .isPrimary = desc.isPrimary,
+                       .closing = desc.IsDepthStencil() ? Barrier::FullCacheFlush : Barrier::TextureInvalidate});
     pass.SetRectangles({&rectangle, 1});
     for (uint32_t slice = 0; slice < slices; ++slice) {
         auto table = surfaces(slice);
