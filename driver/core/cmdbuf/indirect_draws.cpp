@@ -37,7 +37,7 @@ uint32_t RecordDwords(const IndirectDraws& draws) {
 uint32_t DrawsThatFit(const IndirectDraws& draws) {
     const uint32_t recordBytes = RecordDwords(draws) * sizeof(uint32_t);
     if (draws.countInMemory.memory && !draws.countInMemory.Has(sizeof(uint32_t))) return 0;
-    if (!draws.arguments.Has(recordBytes)) return 0;
+    if (!draws.arguments.Has(recordBytes) || draws.stride % sizeof(uint32_t) != 0) return 0;
     if (draws.stride == 0) return draws.drawCount;
     const uint64_t rest = draws.arguments.size - draws.arguments.offset - recordBytes;
     return static_cast<uint32_t>(std::min<uint64_t>(rest / draws.stride + 1, draws.drawCount));

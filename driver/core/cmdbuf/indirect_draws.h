@@ -14,7 +14,10 @@ struct BufferRest {
     uint64_t size = 0;  // of the whole buffer
     uint64_t offset = 0;
 
-    bool Has(uint64_t bytes) const { return offset <= size && size - offset >= bytes; }
+    // The GPU reads whole dwords at their own places.
+    bool Has(uint64_t bytes) const {
+        return offset % sizeof(uint32_t) == 0 && offset <= size && size - offset >= bytes;
+    }
 };
 
 struct IndirectDraws {

@@ -139,6 +139,8 @@ TEST_P(MultiDraws, DrawAsManyAsAskedFor) {
          {0}},
         {"a kind that nobody knows", {{false, {.code = 0x40047, .count = 1, .stride = kStride}}}, {15}},
         {"behind the end", {{false, {.count = 2, .offset = 39 * kStride, .stride = kStride}}}, {7}},
+        {"between two dwords", {{false, {.count = 2, .offset = kStride + 2, .stride = kStride}}}, {}},
+        {"many between two dwords", {{false, {.count = 20, .stride = kStride + 2}}}, {}},
     };
     for (const auto& [name, requests, drawn] : kCases) {
         SCOPED_TRACE(name);
