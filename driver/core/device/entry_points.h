@@ -1,5 +1,5 @@
-// Every entry of the runtime's tables that this core can have, declared once from the lists. Each is defined in the
-// folder that does its work; one that no folder defines stays null in the tables.
+// Every entry of the runtime's tables, declared once from the lists. Each is defined in the folder that does its work;
+// function_tables.cpp names those that have no function of their own.
 #pragma once
 
 #include "ddi/adapter_functions.h"
@@ -8,10 +8,10 @@
 namespace CORE {
 
 #define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
-    [[gnu::weak]] result DDI_CALL name(D3D10DDI_HDEVICE hDevice __VA_OPT__(, ) __VA_ARGS__);
+    result DDI_CALL name(D3D10DDI_HDEVICE hDevice __VA_OPT__(, ) __VA_ARGS__);
 #include "ddi/device_functions.def"
 
-#define DXGI_FUNCTION(slot, name, record, loss) [[gnu::weak]] HRESULT DDI_CALL name(record* arguments);
+#define DXGI_FUNCTION(slot, name, record, loss) HRESULT DDI_CALL name(record* arguments);
 DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
 

@@ -48,16 +48,28 @@ struct Guarded<function, failure, HRESULT(DDI_CALL*)(Record*)> {
     }
 };
 
-template <auto function, HRESULT failure = E_OUTOFMEMORY>
-auto Entry() {
-    return function ? &Guarded<function, failure>::Call : nullptr;
+// The runtime records command lists itself where a driver doesn't, and some slots belong to nothing.
+constexpr bool IsOffered(std::string_view name) {
+    constexpr std::string_view kNotOffered[] = {"CommandList", "DeferredContext", "Reserved", "Slot"};
+    return std::ranges::none_of(kNotOffered, [&](auto part) { return name.find(part) != name.npos; });
 }
 
+// Slots that get the function of another one.
+constexpr std::string_view kSharing[] = {
+    "ResourceConvert",      "ResourceConvertRegion",         "DynamicIABufferMapDiscard", "DynamicIABufferUnmap",
+    "StagingResourceUnmap", "DynamicIABufferMapNoOverwrite", "DynamicResourceMapDiscard", "DynamicResourceUnmap",
+};
+
 // Whether a function says how much memory the runtime shall keep for an object. All objects want the same: they lie in
-// memory of the driver, and only the way to them lies there. Some kinds of objects are not offered.
-constexpr bool IsObjectSize(std::string_view function) {
-    constexpr std::string_view kNotOffered[] = {"CalcPrivateDeferredContextSize", "CalcPrivateCommandListSize"};
-    return function.starts_with("CalcPrivate") && std::ranges::count(kNotOffered, function) == 0;
+// memory of the driver, and only the way to them lies there.
+constexpr bool IsObjectSize(std::string_view name) {
+    return name.starts_with("CalcPrivate");
+}
+
+enum class EntryKind { None, ObjectSize, Function };
+constexpr EntryKind KindOf(std::string_view name) {
+    if (!IsOffered(name) || std::ranges::count(kSharing, name)) return EntryKind::None;
+    return IsObjectSize(name) ? EntryKind::ObjectSize : EntryKind::Function;
 }
 
 template <class Function>
@@ -67,12 +79,11 @@ struct ObjectSize<SIZE_T(DDI_CALL*)(Arguments...)> {
     static SIZE_T DDI_CALL Call(Arguments...) { return kPrivateObjectSize; }
 };
 
-template <bool isObjectSize, auto function, HRESULT failure>
-auto DeviceEntry() {
-    if constexpr (isObjectSize)
-        return &ObjectSize<decltype(function)>::Call;
-    else
-        return Entry<function, failure>();
+template <EntryKind kind, auto function, HRESULT failure>
+decltype(function) EntryFor() {
+    if constexpr (kind == EntryKind::Function) return &Guarded<function, failure>::Call;
+    if constexpr (kind == EntryKind::ObjectSize) return &ObjectSize<decltype(function)>::Call;
+    return nullptr;
 }
 
 }  // namespace
@@ -85,7 +96,7 @@ void InstallFunctions(const RuntimeLink& runtime) {
     D3D11DDI_DEVICEFUNCS& functions = *runtime.deviceFuncs;
     const uint32_t count = DeviceFunctionCount(runtime.interfaceVersion);
 #define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
-    if (slot < count) functions.pfn##name = DeviceEntry<IsObjectSize(#name), &name, AnswerOf(#result, E_OUTOFMEMORY)>();
+    if (slot < count) functions.pfn##name = EntryFor<KindOf(#name), &name, AnswerOf(#result, E_OUTOFMEMORY)>();
 #include "ddi/device_functions.def"
 
     // One function serves several slots: a copy converts where it must, a map finds out what it maps. The layers above
@@ -99,8 +110,9 @@ void InstallFunctions(const RuntimeLink& runtime) {
     functions.pfnDynamicResourceUnmap = functions.pfnStagingResourceUnmap = functions.pfnResourceUnmap;
 
     DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions = *runtime.dxgiFuncs;
-#define DXGI_FUNCTION(slot, name, record, loss) \
-    if (slot < DxgiFunctionCount(runtime.interfaceVersion)) dxgiFunctions.pfn##name = Entry<&name>();
+#define DXGI_FUNCTION(slot, name, record, loss)             \
+    if (slot < DxgiFunctionCount(runtime.interfaceVersion)) \
+        dxgiFunctions.pfn##name = EntryFor<KindOf(#name), &name, E_OUTOFMEMORY>();
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
 }
