@@ -61,27 +61,24 @@ void BindingTable::NoteOverwritten(uint32_t entries) {
     for (uint32_t index = 0; index < entries; ++index) Set(index, entries_[index]);
 }
 
-uint32_t BindingTable::ChangedCount() const {
-    uint32_t count = 0;
-    for (const uint32_t entries : changed_) count += std::popcount(entries);
-    return count;
-}
-
 SpaceNeed BindingTable::Need(const Device& device, Stage stage) const {
     constexpr uint32_t kMemoryBytes = sizeof entries_ + kMemoryTableAlignment;
-    if (IsKeptByGpu(device, stage)) {
-        const uint32_t edits = SizeOf<BindingTableEdits> + ChangedCount() * SizeOf<BindingTableEdit>;
-        return {.commands = edits + kTablePointerBytes, .tables = kHardwareTableBytes + kHardwareTableAlignment};
-    }
+    constexpr uint32_t kEditBytes = SizeOf<BindingTableEdits> + kEntries * SizeOf<BindingTableEdit>;
+    if (IsKeptByGpu(device, stage))
+        return {.commands = kEditBytes + kTablePointerBytes, .tables = kHardwareTableBytes + kHardwareTableAlignment};
     if (IsPooled(device, stage)) return {.commands = kTablePointerBytes, .tables = kMemoryBytes};
     return {.commands = kTablePointerBytes, .surfaces = kMemoryBytes};
 }
 
 void BindingTable::WriteEdits(CommandStream& stream, Stage stage) {
-    stream.Write(BindingTableEdits{stage, ChangedCount(), std::exchange(cleared_, 0)});
-    for (uint32_t word = 0; word < changed_.size(); ++word) {
-        for (uint32_t left = std::exchange(changed_[word], 0); left; left &= left - 1) {
-            const uint32_t index = word * 32 + std::countr_zero(left);
+    const TableBlocks behind = kAllBlocks & ~known_;
+    uint32_t count = 0;
+    for (TableBlocks left = behind; left; left &= left - 1) count += std::popcount(changed_[std::countr_zero(left)]);
+    stream.Write(BindingTableEdits{stage, count, std::exchange(cleared_, 0)});
+    for (TableBlocks blocks = behind; blocks; blocks &= blocks - 1) {
+        const uint32_t block = std::countr_zero(blocks);
+        for (uint32_t left = std::exchange(changed_[block], 0); left; left &= left - 1) {
+            const uint32_t index = block * kBlockEntries + std::countr_zero(left);
             stream.Write(BindingTableEdit{index, entries_[index]});
         }
     }

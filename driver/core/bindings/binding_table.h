@@ -24,7 +24,7 @@ public:
     // The offset of a surface state in the surface-state heap; 0 for none.
     void Set(uint32_t index, uint32_t surfaceState) {
         entries_[index] = surfaceState;
-        changed_[index / 32] |= 1u << index % 32;
+        changed_[index / 16] |= 1u << index % 16;
         known_ &= ~(1u << index / 16);
     }
     uint32_t operator[](uint32_t index) const { return entries_[index]; }
@@ -47,12 +47,11 @@ public:
     uint32_t WriteForCompute(Device& device);
 
 private:
-    uint32_t ChangedCount() const;
     uint32_t WriteReached(Device& device, Stage stage);
     void WriteEdits(CommandStream& stream, Stage stage);
 
     std::array<uint32_t, kEntries> entries_{};
-    std::array<uint32_t, kEntries / 32> changed_{};  // since the last edits, one bit for each entry
+    std::array<uint16_t, kEntries / 16> changed_{};  // since the last edits: entries of each block, one bit each
     TableBlocks cleared_ = 0;                        // before the edits
     TableBlocks reached_ = kAllBlocks;               // by the stage's program
     TableBlocks known_ = 0;                          // to the GPU

@@ -12,14 +12,12 @@ constexpr UINT kWholeBuffer = 0xFFFFFFFF;
 
 // --- what is bound where ---------------------------------------------------------------------------------------------
 
-// Without a range it is the whole buffer.
-BoundConstants PartOf(D3D10DDI_HRESOURCE hBuffer, const UINT* firstConstant, const UINT* constants) {
+BoundConstants PartOf(D3D10DDI_HRESOURCE hBuffer, UINT firstConstant = 0, UINT constants = kWholeBuffer) {
     const Resource* const buffer = ResourceFrom(hBuffer);
     if (!buffer) return {};
     const uint32_t all = buffer->desc.ByteSize() / kConstantBytes;
-    if (!firstConstant || !constants || *constants == kWholeBuffer) return {hBuffer, 0, all * kConstantBytes};
-    const uint32_t first = std::min(*firstConstant, all);
-    return {hBuffer, first * kConstantBytes, std::min(*constants, all - first) * kConstantBytes};
+    const uint32_t first = constants == kWholeBuffer ? 0 : std::min(firstConstant, all);
+    return {hBuffer, first * kConstantBytes, std::min(constants, all - first) * kConstantBytes};
 }
 
 template <Stage stage>
@@ -46,7 +44,7 @@ void Bind(Device& device, uint32_t slot, const BoundConstants& constants) {
 
 // --- what the GPU gets -----------------------------------------------------------------------------------------------
 
-uint32_t PutSurfaceState(Device& device, const BoundConstants& bound) {
+[[gnu::always_inline]] inline uint32_t PutSurfaceState(Device& device, const BoundConstants& bound) {
     Resource* const buffer = ResourceFrom(bound.hBuffer);
     if (!buffer || bound.size == 0) return 0;
     SurfaceState state = DataBuffer(bound.size, MemoryControl(device, buffer->main));
@@ -61,9 +59,10 @@ void SetConstantBuffers(Device& device, UINT firstSlot, UINT count, const D3D10D
                         const UINT* pFirstConstants, const UINT* pNumConstants) {
     constexpr StateGroup group = TraitsOf(stage).constants;
     const auto buffers = WithinSlots(firstSlot, count, phBuffers, kConstantBufferSlots);
-    const auto at = [](const UINT* values, uint32_t i) { return values ? values + i : nullptr; };
+    const bool hasRanges = pFirstConstants && pNumConstants;
     for (uint32_t i = 0; i < buffers.size(); ++i)
-        Bind<stage>(device, firstSlot + i, PartOf(buffers[i], at(pFirstConstants, i), at(pNumConstants, i)));
+        Bind<stage>(device, firstSlot + i,
+                    hasRanges ? PartOf(buffers[i], pFirstConstants[i], pNumConstants[i]) : PartOf(buffers[i]));
     if (LeaveToDraw(device, group)) return;
 
     for (const D3D10DDI_HRESOURCE handle : buffers)
@@ -122,8 +121,7 @@ void DDI_CALL CsSetConstantBuffers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UIN
         DeviceFrom(hDevice), startSlot, buffers, std::span(pFirstConstant, ranges), std::span(pNumConstants, ranges));
     if (!now) return;
     for (uint32_t i = 0, slot = startSlot; i < buffers.size() && slot < now->constants.size(); ++i, ++slot)
-        now->constants[slot] = hasRanges ? PartOf(buffers[i], pFirstConstant + i, pNumConstants + i)
-                                         : PartOf(buffers[i], nullptr, nullptr);
+        now->constants[slot] = hasRanges ? PartOf(buffers[i], pFirstConstant[i], pNumConstants[i]) : PartOf(buffers[i]);
 }
 
 }  // namespace CORE

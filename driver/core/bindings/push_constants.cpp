@@ -34,12 +34,6 @@ uint32_t TableBytes(const PushedConstants& pushed) {
     return RegistersFor(std::popcount(pushed.describedUavs) * kRow) * kConstantRegisterBytes;
 }
 
-// The constant buffers that the vectors come from.
-uint32_t SlotsOf(std::span<const PushedVector> vectors) {
-    uint32_t slots = 0;
-    for (const PushedVector vector : vectors) slots |= 1u << vector.slot;
-    return slots;
-}
 Resource* BufferAt(const StageBindings& bindings, uint32_t slot) {
     return slot < kConstantBufferSlots ? ResourceFrom(bindings.constants[slot].hBuffer) : nullptr;
 }
@@ -70,9 +64,11 @@ private:
         size_ = 0;
         Resource* const buffer = BufferAt(bindings_, slot);
         if (!buffer) return;
-        mapping_.emplace();
-        if (Failed(mapping_->Lock(device_, LockFlags::Read | LockFlags::IgnoreSync, buffer->main))) return;
-        bytes_ = mapping_->Bytes() + buffer->currentOffset + bindings_.constants[slot].offset;
+        if (!buffer->main.cpuAddress) [[unlikely]] {
+            mapping_.emplace();
+            if (Failed(mapping_->Lock(device_, LockFlags::Read | LockFlags::IgnoreSync, buffer->main))) return;
+        }
+        bytes_ = buffer->main.cpuAddress + buffer->currentOffset + bindings_.constants[slot].offset;
         size_ = bindings_.constants[slot].size;
     }
 
@@ -110,7 +106,7 @@ PushConstants::Buffer Gather(Device& device, Stage stage, const StageBindings& b
         commands.stream.Write(GatherConstants{stage});
         return {};
     }
-    const uint32_t slots = SlotsOf(vectors);
+    const uint32_t slots = bindings.pushed.vectorSlots;
     const uint32_t registers = VectorRegisters(bindings.pushed);
     const uint32_t place = commands.gatherPool.Take(registers * kConstantRegisterBytes, kGatherAlignment).offset;
     RestartStreamer(device, bindings, slots);
@@ -179,7 +175,7 @@ HRESULT PreparePushConstants(Device& device) {
     HRESULT hr = S_OK;
     ForEachStage(device.marks.cbRangesDirty & kAllGraphicsStages, [&](Stage stage) {
         const StageBindings& bindings = device.bindings.At(stage);
-        ForEachBuffer(bindings, SlotsOf(bindings.pushed.vectors), [&](Resource& buffer) {
+        ForEachBuffer(bindings, bindings.pushed.vectorSlots, [&](Resource& buffer) {
             if (!IsPending(device, buffer.main.lastWriteFence)) return;
             CpuMapping mapping;
             if (const HRESULT failure = mapping.Lock(device, LockFlags::Read, buffer.main); Failed(failure))
@@ -192,15 +188,14 @@ HRESULT PreparePushConstants(Device& device) {
 SpaceNeed PushConstantNeed(const Device& device) {
     constexpr uint32_t kFixedCommands =
         SizeOf<PushConstants, GatherConstants, GatherEntries, MiRsControl, MiRsControl> + kBarrierBytes;
-    SpaceNeed need;
+    uint32_t commands = 0, own = 0, vectors = 0;
     ForEachStage(device.marks.DueConstants(), [&](Stage stage) {
         const PushedConstants& pushed = device.bindings.At(stage).pushed;
-        const uint32_t vectorBytes = VectorRegisters(pushed) * kConstantRegisterBytes;
-        need += {.commands = kFixedCommands + static_cast<uint32_t>(pushed.vectors.size_bytes()),
-                 .dynamic = (OwnRegisters(pushed) + 4) * kConstantRegisterBytes + vectorBytes + TableBytes(pushed),
-                 .gathered = device.traits.GathersConstants() ? vectorBytes + kGatherAlignment : 0};
+        commands += kFixedCommands + static_cast<uint32_t>(pushed.vectors.size_bytes());
+        own += (OwnRegisters(pushed) + 4) * kConstantRegisterBytes + TableBytes(pushed);
+        vectors += VectorRegisters(pushed) * kConstantRegisterBytes + kGatherAlignment;
     });
-    return need;
+    return {.commands = commands, .dynamic = own + vectors, .gathered = device.traits.GathersConstants() ? vectors : 0};
 }
 
 void EmitPushConstants(Device& device) {

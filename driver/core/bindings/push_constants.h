@@ -16,14 +16,21 @@ struct SpaceNeed;
 // Of the bound program. What it spans has to live for as long as that is bound. Whoever changes it marks the stage in
 // StateMarks::driverConstantsDirty, or for the vectors in cbRangesDirty.
 struct PushedConstants {
-    std::array<uint32_t, 8> driver{};  // one register, if the program wants any of it
-    uint32_t driverCount = 0;          // dwords
-    std::span<const uint32_t> own;     // whole registers of 32 bytes
-    std::span<const PushedVector> vectors;
+    std::array<uint32_t, 8> driver{};       // one register, if the program wants any of it
+    uint32_t driverCount = 0;               // dwords
+    std::span<const uint32_t> own;          // whole registers of 32 bytes
+    std::span<const PushedVector> vectors;  // SetVectors
+    uint32_t vectorSlots = 0;               // of the constant buffers that they come from
 
     // Of the pixel stage.
     uint64_t describedUavs = 0;  // slots whose UavParameters follow
     bool needsAny = false;       // the program must not run without constants
+
+    void SetVectors(std::span<const PushedVector> all) {
+        vectors = all;
+        vectorSlots = 0;
+        for (const PushedVector vector : all) vectorSlots |= 1u << vector.slot;
+    }
 };
 
 // For each draw, after the constant buffers have been sent, and before room is made: vectors are copied by the CPU,

@@ -22,19 +22,19 @@ constexpr bool IsAnyMarked(StateMask marked, StateMask groups) {
 
 // Leaves the work to the next draw if that has to do it anyway. While compute work is recorded it always is, so that
 // the recording goes on. State of the compute stage is set only when that is replayed.
-inline bool LeaveToDraw(Device& device, StateGroup group) {
+[[gnu::always_inline]] inline bool LeaveToDraw(Device& device, StateGroup group) {
     StateMarks& marks = device.marks;
     if (marks.refreshActive || group >= StateGroup::CsSamplers) return false;
-    if (device.recorder && device.recorder->IsRecording()) marks.stateDirty |= AllOf(group);
+    if (IsRecordingCalls(device)) marks.stateDirty |= AllOf(group);
     return IsAnyMarked(marks.stateDirty, AllOf(group));
 }
 
 // Room for what follows. Without any, the next draw tries again. Making room, and getting resources ready before, may
 // lose what was sent, and then the draw has it all sent.
-inline bool MakeRoomToBind(Device& device, StateGroup group, const SpaceNeed& need) {
+[[gnu::always_inline]] inline bool MakeRoomToBind(Device& device, StateGroup group, const SpaceNeed& need) {
     if (group >= StateGroup::CsSamplers) return BeginComputeCall(device, need);
     if (Failed(BeginGraphicsCall(device, need))) device.marks.stateDirty |= AllOf(group);
-    return !LeaveToDraw(device, group);
+    return device.marks.refreshActive || !IsAnyMarked(device.marks.stateDirty, AllOf(group));
 }
 
 // For surfaces that are read, and what their reading has to wait for.

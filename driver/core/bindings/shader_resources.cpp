@@ -11,7 +11,7 @@ namespace {
 using Views = std::span<const D3D10DDI_HSHADERRESOURCEVIEW>;
 
 // What is owed to the resources may be drawn, so it comes before anything is bound.
-void PrepareToRead(Device& device, Views views, StateMask group) {
+[[gnu::always_inline]] inline void PrepareToRead(Device& device, Views views, StateMask group) {
     for (const auto handle : views) {
         auto* const view = LivingView<ShaderResourceView>(handle);
         if (!view) continue;
@@ -21,7 +21,7 @@ void PrepareToRead(Device& device, Views views, StateMask group) {
     }
 }
 
-uint32_t PutSurfaceState(Device& device, ShaderResourceView& view) {
+[[gnu::always_inline]] inline uint32_t PutSurfaceState(Device& device, ShaderResourceView& view) {
     const SurfaceState& state = RelocateView(device, view, false);
     FlushWrites(device, *view.memory);
     return AllocSurfaceState(device, state);

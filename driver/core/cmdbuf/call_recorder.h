@@ -116,14 +116,17 @@ private:
 
 // --- for device functions ------------------------------------------------------------------------------------------
 
+inline bool IsRecordingCalls(const Device& device) {
+    return device.recorder && device.recorder->IsRecording();
+}
+
 // First step of nearly every device function: the recorded work comes before its own.
 enum class RecorderMemory : uint8_t { Keep, Release };
 inline void ReplayRecordedCalls(Device& device, RecorderMemory memory = RecorderMemory::Keep) {
-    CallRecorder* const recorder = device.recorder.get();
-    if (!recorder || !recorder->IsRecording()) [[likely]]
+    if (!IsRecordingCalls(device)) [[likely]]
         return;
-    recorder->Replay(device);
-    if (memory == RecorderMemory::Release) recorder->ReleaseMemory();
+    device.recorder->Replay(device);
+    if (memory == RecorderMemory::Release) device.recorder->ReleaseMemory();
 }
 
 // While calls are recorded; for RecordOrRun alone.
@@ -137,7 +140,7 @@ template <auto body, CallKind kind, class... Arguments>
 // For what belongs to compute work. The body gets its arguments by value, and arrays as spans of constants.
 template <auto body, CallKind kind = CallKind::State, class... Arguments>
 void RecordOrRun(Device& device, Arguments... arguments) {
-    if (device.recorder && device.recorder->IsRecording()) [[unlikely]]
+    if (IsRecordingCalls(device)) [[unlikely]]
         return RecordOrReplay<body, kind>(device, arguments...);
     body(device, arguments...);
 }

@@ -74,23 +74,25 @@ using Function = void (*)();
 class Replacement {
 public:
     Replacement(const RuntimeLink& runtime, Rows rows, const Function* functions)
-        : table_(reinterpret_cast<Function*>(runtime.deviceFuncs)), rows_(rows), functions_(functions) {
-        for (uint32_t i = 0; i < rows.count; ++i) before_[i] = std::exchange(Entry(i), functions[i]);
+        : count_(rows.count), functions_(functions) {
+        auto* const table = reinterpret_cast<Function*>(runtime.deviceFuncs);
+        for (uint32_t i = 0; i < count_; ++i) {
+            entries_[i] = &table[kRows[rows.first + i].slot];
+            before_[i] = std::exchange(*entries_[i], functions[i]);
+        }
     }
     ~Replacement() {
-        for (uint32_t i = 0; i < rows_.count; ++i)
-            if (Entry(i) == functions_[i]) Entry(i) = before_[i];
+        for (uint32_t i = 0; i < count_; ++i)
+            if (*entries_[i] == functions_[i]) *entries_[i] = before_[i];
     }
     Replacement(const Replacement&) = delete;
     Replacement& operator=(const Replacement&) = delete;
 
 private:
-    Function& Entry(uint32_t i) const { return table_[kRows[rows_.first + i].slot]; }
-
-    Function* const table_;
-    const Rows rows_;
+    const uint32_t count_;
     const Function* const functions_;
-    std::array<Function, 2> before_{};
+    std::array<Function*, 2> entries_;
+    std::array<Function, 2> before_;
 };
 
 }  // namespace

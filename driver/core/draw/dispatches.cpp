@@ -272,7 +272,7 @@ void RecordDispatch(Device& device, const Arguments&... arguments) {
         if (device.recorder->IsRecording() && RecordWork(device, arguments...)) {
             if (device.recorder->BeginGroup()) return;
             device.recorder->Replay(device);
-            return FinishDraw(device);
+            return LookAfterBatch(device);
         }
         device.recorder->Replay(device);
     }

@@ -16,7 +16,12 @@ namespace CORE {
 
 namespace {
 
-[[gnu::always_inline]] inline void DrawPrimitive(Device& device, const Primitive& primitive) {
+[[gnu::always_inline]] inline void DrawPrimitive(Device& device, Primitive primitive) {
+    if (IsPlainDraw(device, primitive.instances == 1)) [[likely]] {
+        primitive.predicated = device.predicationEnabled;
+        device.commands.stream.Write(primitive);
+        return ForgetBarriers(device);
+    }
     if (!ValidateDrawState(device, primitive.instances == 1)) return;
     WritePrimitive(device, AsBound(device, primitive));
     FinishDraw(device);

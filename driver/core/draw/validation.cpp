@@ -13,6 +13,7 @@
 #include "driver/core/stage_traits.h"
 
 #include <bit>
+#include <optional>
 
 namespace CORE {
 namespace {
@@ -58,25 +59,27 @@ constexpr uint32_t kDrawable = [] {
 }();
 
 // Groups know what the ones before them have bound, so that few are sent twice. The programs are chosen already.
-StateGroup NextGroup(const Device& device) {
+std::optional<StateGroup> NextGroup(const Device& device) {
     const StageMask stages = device.marks.stageDirty & kAllGraphicsStages;
     if (stages) return kStageTraits[std::countr_zero(stages)].shader;
     const StateMask marked = MarkedState(device);
+    if (!marked) return {};
     return marked & AllOf(StateGroup::Outputs) ? StateGroup::Outputs : StateGroup(std::countr_zero(marked));
 }
 
 // Ends early when the batch goes away, with all that it had. On failure, already reported, the group stays marked.
 [[gnu::noinline]] HRESULT SendMissingState(Device& device) {
     const uint64_t batch = device.commands.batchFence;
-    while (IsStateMissing(device) && device.commands.batchFence == batch) {
+    while (device.commands.batchFence == batch) {
         if (device.marks.stateDirty & kShaderGroups) {
             ChoosePrograms(device);
             continue;
         }
-        const StateGroup group = NextGroup(device);
+        const std::optional<StateGroup> group = NextGroup(device);
+        if (!group) break;
         const StatePlace place = PlaceOfState(device);
-        device.live.Send(device, group);
-        if (device.marks.stateDirty & AllOf(group) && PlaceOfState(device) == place) return E_FAIL;
+        device.live.Send(device, *group);
+        if (device.marks.stateDirty & AllOf(*group) && PlaceOfState(device) == place) return E_FAIL;
     }
     return S_OK;
 }
@@ -128,6 +131,7 @@ bool ValidateDrawState(Device& device, bool hasOneInstance) {
     for (uint32_t round = 0; round < kMostRounds; ++round) {
         if (round >= 2 && Failed(EnlargeHeaps(device))) return false;
         if (IsStateMissing(device)) {
+            device.draws.plain = {};
             if (Failed(SendMissingState(device))) return false;
             if (IsStateMissing(device)) continue;
         }
@@ -142,7 +146,7 @@ bool ValidateDrawState(Device& device, bool hasOneInstance) {
     return false;
 }
 
-// --- the primitive ---------------------------------------------------------------------------------------------------
+// --- after the primitive ---------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -155,15 +159,43 @@ bool IsWantedEarly(const Device& device) {
            !(kFamily == Family::Kin11 && device.adapter.info.Has(adapter_info::kNoEarlySubmission));
 }
 
+// Of what a batch may hold beside its commands.
+bool IsNearlyFull(const CommandBuffer& commands) {
+    return commands.dynamicHeap.IsNearlyFull() || commands.surfaceHeap.IsNearlyFull() ||
+           commands.referencedBytes >= commands.batchMemoryBudget;
+}
+
+// Whether every draw needs more than its primitive, even if nothing changes.
+bool NeedsMoreEachTime(const Device& device) {
+    return device.tool || device.shaders.writeUavs || RepeatsHullStage(device) || AwaitsPrograms(device) ||
+           device.adapter.info.Has(adapter_info::kPeriodicStall);
+}
+
+// Everything that this draw needed is in the batch now.
+PlainDraws DrawsAfterThis(const Device& device) {
+    constexpr uint32_t kBetweenLooks = 1024;
+    if (NeedsMoreEachTime(device)) return {};
+    const CommandStream& stream = device.commands.stream;
+    return {.until = std::min(stream.next + kBetweenLooks / sizeof(uint32_t),
+                              stream.end - kKeptFreeCommands / sizeof(uint32_t)),
+            .state = kWantedState[device.shaders.on]};
+}
+
 }  // namespace
 
-void FinishDraw(Device& device) {
+void LookAfterBatch(Device& device) {
     const CommandBuffer& commands = device.commands;
-    if (commands.stream.Room() < kKeptFreeCommands || commands.dynamicHeap.IsNearlyFull() ||
-        commands.surfaceHeap.IsNearlyFull() || commands.referencedBytes >= commands.batchMemoryBudget) [[unlikely]]
+    if (commands.stream.Room() < kKeptFreeCommands || IsNearlyFull(commands))
         EnsureSpace(device, {.commands = 1, .dynamic = 1, .surfaces = 1});
-    else if (IsWantedEarly(device)) [[unlikely]]
+    else if (IsWantedEarly(device))
         FlushDevice(device);
+}
+
+void FinishDraw(Device& device) {
+    if (device.commands.stream.next < device.draws.plain.until && !IsNearlyFull(device.commands)) [[likely]]
+        return;
+    LookAfterBatch(device);
+    device.draws.plain = DrawsAfterThis(device);
 }
 
 }  // namespace CORE

@@ -1,6 +1,7 @@
 // The way of a draw to its primitive.
 #pragma once
 
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/primitive.h"
 #include "driver/core/device/device.h"
 
@@ -13,6 +14,18 @@ inline constexpr uint32_t kPrimitiveBytes = 512;
 // drawn; failures are already reported. `hasOneInstance`: for certain.
 [[nodiscard]] bool ValidateDrawState(Device& device, bool hasOneInstance);
 
+// Whether the batch has all that a draw needs but its primitive. Then there is nothing to validate and to finish.
+[[gnu::always_inline]] inline bool IsPlainDraw(const Device& device, bool hasOneInstance) {
+    const StateMarks& marks = device.marks;
+    const DrawState& draws = device.draws;
+    const CommandBuffer& commands = device.commands;
+    const StageMask stages = (marks.stageDirty | marks.urbDirty) & kAllGraphicsStages;
+    return !(stages | marks.DueConstants() | (marks.bindingTableDirty & device.shaders.on)) &&
+           !(marks.stateDirty & draws.plain.state) && commands.stream.next < draws.plain.until &&
+           commands.pipeline == Pipeline::ThreeD && commands.referencedBytes < commands.batchMemoryBudget &&
+           hasOneInstance == device.shaders.drawsOneInstance && !IsRecordingCalls(device) && !draws.hasRequests;
+}
+
 // The primitive as it has to be for what is bound now.
 [[gnu::always_inline]] inline Primitive AsBound(const Device& device, Primitive primitive) {
     const StageMask writers = device.shaders.writeUavs;
@@ -23,8 +36,11 @@ inline constexpr uint32_t kPrimitiveBytes = 512;
     return primitive;
 }
 
-// For after every primitive, and after recorded dispatches that had to run: ends a batch that is as good as full, and
-// gives a GPU that runs dry its next work.
+// For after every draw that was validated.
 void FinishDraw(Device& device);
+
+// Ends a batch that is as good as full, and gives a GPU that runs dry its next work. For after recorded dispatches that
+// had to run; draws look now and then.
+void LookAfterBatch(Device& device);
 
 }  // namespace CORE

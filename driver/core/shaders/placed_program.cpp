@@ -4,6 +4,7 @@
 #include "driver/common/round_up.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/tool_link.h"
+#include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/compile_traits.h"
 
@@ -111,6 +112,29 @@ HRESULT PlaceDataOf(Device& device, const ProgramToPlace& place) {
                      place.program.interfaceData);
 }
 
+// --- the binding table -----------------------------------------------------------------------------------------------
+
+// Blocks of the table that hold these slots of something that begins there.
+uint32_t BlocksOf(uint32_t firstIndex, uint64_t slots) {
+    uint32_t blocks = 0;
+    for (uint32_t block = firstIndex / 16; slots != 0; slots >>= 16, ++block)
+        blocks |= uint32_t{(slots & 0xFFFF) != 0} << block;
+    return blocks;
+}
+
+// What the program can reach of its table. Nobody needs the rest.
+uint32_t ReachOf(const Device& device, const CompiledProgram& program) {
+    uint32_t blocks =
+        BlocksOf(kFirstUavIndex, program.usedUavs) | BlocksOf(kFirstConstantBufferIndex, program.usedConstantBuffers);
+    for (uint32_t i = 0; i < program.usedViews.size(); ++i)
+        blocks |= BlocksOf(kFirstResourceIndex + 32 * i, program.usedViews[i]);
+    if (!program.immediateConstants.empty()) blocks |= BlocksOf(kImmediateConstantsIndex, 1);
+    if (program.interfaceDataSize) blocks |= BlocksOf(kInterfaceDataIndex, 1);
+    if (device.tool) blocks |= BlocksOf(kToolBufferIndex, 1);
+    if (program.stage == static_cast<uint32_t>(Stage::Pixel)) blocks |= BlocksOf(kNullTargetIndex, 1);
+    return blocks;
+}
+
 }  // namespace
 
 HRESULT PlacePrograms(Device& device, std::span<const ProgramToPlace> programs, GpuAllocation& memory) {
@@ -119,6 +143,7 @@ HRESULT PlacePrograms(Device& device, std::span<const ProgramToPlace> programs, 
         if (const HRESULT hr = PlaceDataOf(device, place); Failed(hr)) return hr;
         place.program.compiled = &place.compiled;
         place.program.memory = &memory;
+        place.program.reachedBlocks = ReachOf(device, place.compiled);
         PrepareCommands(device, place.program);
     }
     return S_OK;

@@ -36,7 +36,9 @@ struct PlacedProgram {
     ProgramData immediateConstants;
     ProgramData interfaceData;  // written when the shader is bound with class instances
     StageCommands commands;
-    uint64_t toolValue = 0;  // by which an instrumentation tool knows the kernels that it has replaced
+    uint32_t reachedBlocks = 0;  // of its binding table
+    bool isLogged = false;       // LogKernels
+    uint64_t toolValue = 0;      // by which an instrumentation tool knows the kernels that it has replaced
 
     explicit operator bool() const { return compiled != nullptr; }
 

@@ -51,8 +51,7 @@ struct PipelineFacts {
     Fact<uint8_t, StateGroup::Blend> boundTargets;  // one bit each
     Fact<std::array<uint8_t, kRenderTargets>, StateGroup::Blend> targetFormats;
 
-    // --- of the bound state objects
-    // -----------------------------------------------------------------------------------
+    // --- of the bound state objects ---------------------------------------------------------------------------------
 
     std::array<float, 4> blendFactor{};
 
@@ -66,8 +65,7 @@ struct PipelineFacts {
     Fact<bool, StateGroup::GsShader> isWireframe;
     Fact<bool, StateGroup::GsShader> usesDepthStencil;
 
-    // --- of the input
-    // -------------------------------------------------------------------------------------------------
+    // --- of the input -----------------------------------------------------------------------------------------------
 
     D3D10DDI_HRESOURCE drawAutoSource;                // the buffer in slot 0, if stream output can have filled it
     uint32_t drawAutoOffset = 0, drawAutoStride = 0;  // of that slot

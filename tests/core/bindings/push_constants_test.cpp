@@ -50,7 +50,7 @@ TEST_F(SUITE(PushConstants), ComeInTheirOrder) {
     pushed.driver[0] = 42;
     pushed.driverCount = 1;
     pushed.own = kOwn;
-    pushed.vectors = kVectors;
+    pushed.SetVectors(kVectors);
     std::vector<uint32_t> expected = {42, 0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 112, 113, 114, 115};
     expected.resize(28);
     for (uint32_t i = 0; i < 4; ++i) expected.push_back(108 + i);
@@ -66,7 +66,7 @@ TEST_F(SUITE(PushConstants), WaitForWhatTheGpuWrites) {
     const auto buffer = device.Create(host::Buffer{.size = 64, .bind = D3D10_DDI_BIND_CONSTANT_BUFFER});
     device.VsSetConstantBuffers(0, 1, &buffer, nullptr, nullptr);
     constexpr PushedVector kVector[] = {{0, 0}};
-    pushed.vectors = kVector;
+    pushed.SetVectors(kVector);
     for (uint32_t value = 1; value < 4; ++value) {
         GpuAllocation& memory = ResourceFrom(buffer)->main;
         ReferenceAllocation(core, memory, true);

@@ -37,9 +37,13 @@ void Fit(const Device& device, const CompiledProgram&, VariantWish& wish) {
 
 const StageParts kHullParts = {kUnbound, 3, 5, Prepare, Note, Fit, ThreadsOf};
 
+bool RepeatsHullStage(const Device& device) {
+    return device.shaders.Has(Stage::Hull) && device.adapter.info.Has(adapter_info::kForgetsHullStage);
+}
+
 void RepeatHullStage(Device& device) {
+    if (!RepeatsHullStage(device)) return;
     const PlacedProgram* const program = device.shaders.At(Stage::Hull).program;
-    if (!program || !device.adapter.info.Has(adapter_info::kForgetsHullStage)) return;
     device.commands.stream.WriteReady(std::span(program->commands.dwords).first(SizeOf<HullStage> / sizeof(uint32_t)));
 }
 

@@ -165,15 +165,20 @@ struct Chooser {
         const PlacedProgram* const program = device.shaders.At(stage).program;
         if (program && program->compiled->interfaceDataSize) device.marks.stageDirty |= MaskOf(stage);
     }
-    static constexpr ShaderSetters kSetters = {Choose, ChooseWithInterfaces};
 };
 
-// In the order in which they are chosen.
-constexpr std::pair<Stage, ShaderSetters> kChoosers[] = {
-    {Stage::Pixel, Chooser<Stage::Pixel>::kSetters},       {Stage::Vertex, Chooser<Stage::Vertex>::kSetters},
-    {Stage::Geometry, Chooser<Stage::Geometry>::kSetters}, {Stage::Hull, Chooser<Stage::Hull>::kSetters},
-    {Stage::Domain, Chooser<Stage::Domain>::kSetters},
+struct ChooserRow {
+    Stage stage;
+    StateMask mark;
+    ShaderSetters setters;
 };
+template <Stage stage>
+constexpr ChooserRow kRowOf = {
+    stage, MaskOf(TraitsOf(stage).shader), {Chooser<stage>::Choose, Chooser<stage>::ChooseWithInterfaces}};
+
+// In the order in which they are chosen.
+constexpr ChooserRow kChoosers[] = {kRowOf<Stage::Pixel>, kRowOf<Stage::Vertex>, kRowOf<Stage::Geometry>,
+                                    kRowOf<Stage::Hull>, kRowOf<Stage::Domain>};
 
 // --- what may have changed -------------------------------------------------------------------------------------------
 
@@ -190,6 +195,11 @@ bool HasSameConstants(const Device& device, Stage stage, const ShaderObject& sha
     return constants.Hash() == shader.variants.wantedKey.constants;
 }
 
+// A program may still be compiled, or get the memory that it lacks.
+bool IsAwaited(const BoundShader& bound) {
+    return !bound.program || MayGetProgram(*bound.shader);
+}
+
 // Of the stages that try again, those that may find another program now. A shader that was set since the last draw is
 // marked already, and the one before it may be gone.
 StageMask StagesToChoose(const Device& device) {
@@ -197,8 +207,7 @@ StageMask StagesToChoose(const Device& device) {
     ForEachStage(device.shaders.tryAgain, [&](Stage stage) {
         const BoundShader& bound = device.shaders.At(stage);
         if (device.marks.stateDirty & MaskOf(TraitsOf(stage).shader)) return;
-        const bool isChosen = bound.program && !MayGetProgram(*bound.shader);
-        if (!isChosen || !HasSameConstants(device, stage, *bound.shader)) stages |= MaskOf(stage);
+        if (IsAwaited(bound) || !HasSameConstants(device, stage, *bound.shader)) stages |= MaskOf(stage);
     });
     return stages;
 }
@@ -226,12 +235,17 @@ void MarkForDraw(Device& device, bool drawsOneInstance) {
         MarkStages(device, changed);
 }
 
+bool AwaitsPrograms(const Device& device) {
+    bool isAny = false;
+    ForEachStage(device.shaders.tryAgain, [&](Stage stage) { isAny |= IsAwaited(device.shaders.At(stage)); });
+    return isAny;
+}
+
 void ChoosePrograms(Device& device) {
     StateMask& stateDirty = device.marks.stateDirty;
     if (!(stateDirty & kShaderGroups)) return;
     if (device.compiler->pipelines) stateDirty |= kShaderGroups;  // those that were linked lack what others may read
-    for (const auto& [stage, setters] : kChoosers) {
-        const StateMask mark = MaskOf(TraitsOf(stage).shader);
+    for (const auto& [stage, mark, setters] : kChoosers) {
         if (!(stateDirty & mark)) continue;
         stateDirty &= ~mark;
         device.live.Select(device, stage, setters);

@@ -11,6 +11,9 @@ inline constexpr StateMask kShaderGroups = MaskOf(
 // Marks the shaders for which a draw of this kind may want another program than the last one did.
 void MarkForDraw(Device& device, bool drawsOneInstance);
 
+// Whether the next draw may find better programs than this one though nothing changes meanwhile.
+bool AwaitsPrograms(const Device& device);
+
 // Has the runtime send the marked shaders again and chooses their programs, but writes no command. Stages whose
 // commands aren't those in the batch any more are marked in StateMarks::stageDirty.
 void ChoosePrograms(Device& device);

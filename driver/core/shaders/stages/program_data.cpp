@@ -51,7 +51,8 @@ uint32_t PutToolBuffer(Device& device, const PlacedProgram& program, uint32_t& k
     return AllocSurfaceState(device, surface);
 }
 
-void LogKernels(Device& device, Stage stage, const PlacedProgram& program) {
+void LogKernels(Device& device, Stage stage, PlacedProgram& program) {
+    if (std::exchange(program.isLogged, true)) return;
     for (size_t i = 0; i < program.offsets.size(); ++i)
         if (const Kernel& kernel = program.compiled->kernels[i])
             NotifyStageKernel(device, stage, program.memory->gpuAddress + program.offsets[i], kernel.size);

@@ -26,7 +26,7 @@ uint32_t PutInterfaceData(Device& device, Stage stage, const PlacedProgram* prog
 // give them a buffer. `kernel` is the dword that leads there.
 uint32_t PutToolBuffer(Device& device, const PlacedProgram& program, uint32_t& kernel);
 
-// For whoever looks into a hang: where the kernels lie that are bound now.
-void LogKernels(Device& device, Stage stage, const PlacedProgram& program);
+// For whoever looks into a hang: where the kernels lie that were ever bound.
+void LogKernels(Device& device, Stage stage, PlacedProgram& program);
 
 }  // namespace CORE

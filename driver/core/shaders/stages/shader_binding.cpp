@@ -13,8 +13,6 @@
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/stage_traits.h"
 
-#include <bit>
-
 namespace CORE {
 namespace {
 
@@ -53,34 +51,19 @@ void BindSystemRoutine(Device& device) {
                  [&](Stage stage) { SetTableEntry(device, stage, kNullTargetIndex, offset); });
 }
 
-// Blocks of the table that hold these slots of something that begins there.
-TableBlocks BlocksOf(uint32_t firstIndex, uint64_t slots) {
-    TableBlocks blocks = 0;
-    for (uint32_t block = firstIndex / 16; slots != 0; slots >>= 16, ++block)
-        blocks |= uint32_t{(slots & 0xFFFF) != 0} << block;
-    return blocks;
-}
-
 // What the program can reach of its table. Nobody needs the rest.
-void SetReach(Device& device, Stage stage, const PlacedProgram* placed) {
-    if (!placed) return;
-    const CompiledProgram& program = *placed->compiled;
-    TableBlocks blocks =
-        BlocksOf(kFirstUavIndex, program.usedUavs) | BlocksOf(kFirstConstantBufferIndex, program.usedConstantBuffers);
-    for (uint32_t i = 0; i < program.usedViews.size(); ++i)
-        blocks |= BlocksOf(kFirstResourceIndex + 32 * i, program.usedViews[i]);
-    if (!program.immediateConstants.empty()) blocks |= BlocksOf(kImmediateConstantsIndex, 1);
-    if (program.interfaceDataSize) blocks |= BlocksOf(kInterfaceDataIndex, 1);
-    if (device.tool) blocks |= BlocksOf(kToolBufferIndex, 1);
-    if (stage == Stage::Pixel || device.compiler->systemRoutine.data) blocks |= BlocksOf(kNullTargetIndex, 1);
-    SetTableReach(device, stage, blocks);
+void SetReach(Device& device, Stage stage, const PlacedProgram* program) {
+    constexpr TableBlocks kSystemRoutine = 1u << kNullTargetIndex / 16;
+    if (!program) return;
+    SetTableReach(device, stage,
+                  program->reachedBlocks | (device.compiler->systemRoutine.data ? kSystemRoutine : TableBlocks{}));
 }
 
 // --- constants in registers ------------------------------------------------------------------------------------------
 
 void PushConstantsOf(Device& device, Stage stage, const PlacedProgram* program) {
     PushedConstants& pushed = device.bindings.At(stage).pushed;
-    pushed.vectors = program ? program->compiled->pushed : std::span<const PushedVector>();
+    pushed.SetVectors(program ? program->compiled->pushed : std::span<const PushedVector>());
     if (stage == Stage::Pixel) {
         const auto* const pixel = program ? &program->As<CompiledPixelProgram>() : nullptr;
         pushed.driverCount = pixel && pixel->wantsDriverConstant;

@@ -68,7 +68,8 @@ extern const StageParts kPixelParts, kVertexParts, kGeometryParts, kHullParts, k
 // A geometry program's output may be drawn as rectangles while other state allows it. Says whether that has changed.
 bool FitRectangles(const Device& device, PlacedProgram& program);
 
-// For every draw: some adapters forget the hull stage after the last one. The caller has made room.
+// Some adapters forget the hull stage after each draw, and want it again for the next one. The caller has made room.
+bool RepeatsHullStage(const Device& device);
 void RepeatHullStage(Device& device);
 
 // What a shader writes to buffers, with or without a program. The caller has made room.

@@ -2,6 +2,8 @@
 #include "driver/core/hardware/commands/vertex_input.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 
+#include <emmintrin.h>
+
 #include <bit>
 
 namespace CORE {
@@ -33,12 +35,18 @@ void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter co
 constexpr auto kUnbound =
     Join(VertexStage{.program = {.statistics = true, .urbReadLength = 1}}, VfComponentPacking{}, VfSgvs{});
 
+// One bit for each register that is read.
+uint32_t ReadRegisters(const CompiledVertexProgram& program) {
+    const auto isUnread = [&](size_t first) {
+        const __m128i components = _mm_loadu_si128(reinterpret_cast<const __m128i*>(&program.elements[first]));
+        return static_cast<uint32_t>(_mm_movemask_epi8(_mm_cmpeq_epi8(components, _mm_setzero_si128())));
+    };
+    static_assert(sizeof program.elements == 2 * sizeof(__m128i));
+    return ~(isUnread(0) | isUnread(16) << 16);
+}
+
 void Note(Device& device, const CompiledProgram* program) {
-    uint32_t registers = 0;
-    if (program) {
-        const auto& elements = static_cast<const CompiledVertexProgram*>(program)->elements;
-        for (uint32_t i = 0; i < elements.size(); ++i) registers |= uint32_t{elements[i] != 0} << i;
-    }
+    const uint32_t registers = program ? ReadRegisters(static_cast<const CompiledVertexProgram&>(*program)) : 0;
     device.facts.vertexRegisters.Set(device.marks.stateDirty, registers);
 }
 
