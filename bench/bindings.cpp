@@ -53,7 +53,10 @@ void BindEightViews(benchmark::State& state) {
             heap.used = StateHeap::kFirstOffset;
             functions.pfnPsSetShaderResources(device.tables.hDevice, 0, kViews, views.data());
         },
-        [&] { std::memcpy(to.data(), from.data(), sizeof to); });
+        [&] {
+            std::memcpy(to.data(), from.data(), sizeof to);
+            benchmark::DoNotOptimize(to.data());  // or nobody would copy what nobody reads
+        });
 }
 BENCHMARK(BindEightViews)->UseManualTime();
 

@@ -12,7 +12,7 @@ namespace CORE {
 namespace {
 
 void Flush(benchmark::State& state) {
-    host::Adapter adapter{Family::Kin9};
+    host::Adapter adapter{kFamily};
     adapter.kernel.SkipBatches();
     host::Device device{adapter};
     Device& core = DeviceFrom(device.tables.hDevice);

@@ -1,5 +1,6 @@
 // What the driver needs for clears, copies, uploads and a frame, against copying the bytes that it submits for them.
 #include "bench/ratio.h"
+#include "driver/core/family.h"
 #include "host/runtime/swap_chain.h"
 
 #include <array>
@@ -14,9 +15,9 @@ constexpr D3D10_DDI_RECT kPart = {8, 8, 56, 56};  // a clear of the whole buffer
 
 // A swap chain whose batches nobody runs.
 struct Scene {
-    explicit Scene(Family family) : adapter(family) { adapter.kernel.SetGpuPace(host::Pace::Late); }
+    Scene() { adapter.kernel.SetGpuPace(host::Pace::Late); }
 
-    host::Adapter adapter;
+    host::Adapter adapter{CORE::kFamily};
     host::Device device{adapter};
     host::SwapChain chain{device, 64, 64};
     D3D10DDI_HRENDERTARGETVIEW view = device.Create(host::RenderTargetView{chain.BackBuffer()});
@@ -69,9 +70,9 @@ void CompareWithCopy(benchmark::State& state, Scene& scene, size_t bytes, Work w
     state.SetBytesProcessed(state.iterations() * bytes);
 }
 
-void Pass(benchmark::State& state, Family family, void (Scene::*pass)()) {
+void Pass(benchmark::State& state, void (Scene::*pass)()) {
     constexpr size_t kPasses = 16;
-    Scene scene(family);
+    Scene scene;
     const size_t one = scene.SubmittedBy([&] { scene.Copy(), (scene.*pass)(); });
     const size_t several = scene.SubmittedBy([&] {
         scene.Copy();
@@ -80,17 +81,13 @@ void Pass(benchmark::State& state, Family family, void (Scene::*pass)()) {
     scene.Copy();
     CompareWithCopy(state, scene, (several - one) / kPasses, [&] { (scene.*pass)(); });
 }
-BENCHMARK_CAPTURE(Pass, Kin9Clear, Family::Kin9, &Scene::ClearByTurns)->UseManualTime();
-BENCHMARK_CAPTURE(Pass, Kin11Clear, Family::Kin11, &Scene::ClearByTurns)->UseManualTime();
-BENCHMARK_CAPTURE(Pass, Kin9ClearInARow, Family::Kin9, &Scene::Clear)->UseManualTime();
-BENCHMARK_CAPTURE(Pass, Kin11ClearInARow, Family::Kin11, &Scene::Clear)->UseManualTime();
-BENCHMARK_CAPTURE(Pass, Kin9Copy, Family::Kin9, &Scene::Copy)->UseManualTime();
-BENCHMARK_CAPTURE(Pass, Kin11Copy, Family::Kin11, &Scene::Copy)->UseManualTime();
-BENCHMARK_CAPTURE(Pass, Kin9Upload, Family::Kin9, &Scene::Upload)->UseManualTime();
-BENCHMARK_CAPTURE(Pass, Kin11Upload, Family::Kin11, &Scene::Upload)->UseManualTime();
+BENCHMARK_CAPTURE(Pass, Clear, &Scene::ClearByTurns)->UseManualTime();
+BENCHMARK_CAPTURE(Pass, ClearInARow, &Scene::Clear)->UseManualTime();
+BENCHMARK_CAPTURE(Pass, Copy, &Scene::Copy)->UseManualTime();
+BENCHMARK_CAPTURE(Pass, Upload, &Scene::Upload)->UseManualTime();
 
-void ClearAndPresent(benchmark::State& state, Family family) {
-    Scene scene(family);
+void ClearAndPresent(benchmark::State& state) {
+    Scene scene;
     const auto frame = [&] {
         scene.Clear();
         scene.chain.Present();
@@ -98,7 +95,6 @@ void ClearAndPresent(benchmark::State& state, Family family) {
     };
     CompareWithCopy(state, scene, scene.SubmittedBy(frame), frame);
 }
-BENCHMARK_CAPTURE(ClearAndPresent, Kin9, Family::Kin9)->UseManualTime();
-BENCHMARK_CAPTURE(ClearAndPresent, Kin11, Family::Kin11)->UseManualTime();
+BENCHMARK(ClearAndPresent)->UseManualTime();
 
 }  // namespace

@@ -28,7 +28,7 @@ struct GpuMemory {
         for (const GpuAllocation& one : allocations) benchmark::DoNotOptimize(uint64_t{one.lastUseFence});
     }
 
-    host::Adapter adapter{Family::Kin9};
+    host::Adapter adapter{kFamily};
     host::Device device{adapter};
     Device& core = DeviceFrom(device.tables.hDevice);
     std::vector<GpuAllocation> allocations{kAllocations};

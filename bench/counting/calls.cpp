@@ -117,6 +117,8 @@ void MeasureDraws(Application& app) {
     DrawnScene scene(app.device);
     const auto endBatch = [&](int i) { app.EndBatch(i); };
     Measure("Draw, nothing changed", endBatch, [&] { scene.Draw(); });
+    Measure(
+        "Draw, first of a batch", [&](int) { app.EndBatch(0); }, [&] { scene.Draw(); });
     Measure("Draw, other constants and texture", endBatch, [&] { scene.DrawOther(); });
     Measure("Draw, other shaders", endBatch, [&] { scene.DrawWithOtherShaders(); });
     Measure("Draw, other vertices and states", endBatch, [&] { scene.DrawWithOtherStates(); });
