@@ -53,8 +53,12 @@ public:
         for (UINT i = 0; i < kParts; ++i) {
             Part& part = parts[i];
             part = {.mip = i % kMips, .slice = i / kMips};
-            part.view = device.Create(host::DepthStencilView{
-                .resource = texture, .format = kind.target, .mip = part.mip, .first = part.slice, .count = 1});
+            host::DepthStencilView view{
+                .resource = texture, .format = kind.target, .mip = part.mip, .first = part.slice, .count = 1};
+            part.view = device.Create(view);
+            view.flags = D3D11_DDI_CREATE_DSV_READ_ONLY_DEPTH;
+            if (kind.stencil) view.flags |= D3D11_DDI_CREATE_DSV_READ_ONLY_STENCIL;
+            part.readOnly = device.Create(view);
             part.texels.resize(part.Width() * part.Height());
             Clear(part, D3D10_DDI_CLEAR_DEPTH | D3D10_DDI_CLEAR_STENCIL, 1, 0);
         }
@@ -68,7 +72,7 @@ public:
     };
     struct Part {
         UINT mip, slice;
-        D3D10DDI_HDEPTHSTENCILVIEW view;
+        D3D10DDI_HDEPTHSTENCILVIEW view, readOnly;
         std::vector<Texel> texels;
 
         UINT Width() const { return kWidth >> mip; }
@@ -106,10 +110,15 @@ public:
         }
     }
 
-    void Expect(Drawing& drawing, const Part& part, bool hasStencil) {
-        drawing.SetTarget({});
+    // Bound for reading alone, the part may be tested at the same time, and no state can change it.
+    void Expect(Drawing& drawing, const Part& part, bool hasStencil, bool isBound) {
+        D3D10_DDI_DEPTH_STENCIL_DESC tests = host::kDefaultDepthStencil;
+        tests.DepthFunc = D3D10_DDI_COMPARISON_ALWAYS;
+        tests.StencilEnable = tests.FrontEnable = tests.BackEnable = TRUE;
+        tests.FrontFace.StencilPassOp = D3D10_DDI_STENCIL_OP_INVERT;
+        drawing.SetTarget(isBound ? part.readOnly : D3D10DDI_HDEPTHSTENCILVIEW{});
         device.PsSetShaderResources(0, 2, planes.data());
-        device.SetDepthStencilState(device.Create(D3D10_DDI_DEPTH_STENCIL_DESC{}), 0);
+        device.SetDepthStencilState(device.Create(isBound ? tests : D3D10_DDI_DEPTH_STENCIL_DESC{}), 0);
         const auto constants = CreateBuffer(device, std::vector<uint32_t>{part.slice, part.mip, 0, 0}, kConstants);
         device.PsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
         SetViewport(kWidth, kHeight);
@@ -160,7 +169,7 @@ TEST_P(DepthParts, HoldWhatWasDrawn) {
                     texture.Draw(drawing, part, UpTo(2), Fraction(), D3D10_DDI_COMPARISON_FUNC(1 + UpTo(8)), UpTo(256));
                 } else {
                     own.PsSetShader(showBoth);
-                    texture.Expect(drawing, part, kind.stencil != DXGI_FORMAT_UNKNOWN);
+                    texture.Expect(drawing, part, kind.stencil != DXGI_FORMAT_UNKNOWN, part.mip == 0 && UpTo(2));
                 }
             }
         }
