@@ -33,8 +33,12 @@ constexpr bool IsAnyMarked(StateMask marked, StateMask groups) {
 // lose what was sent, and then the draw has it all sent.
 [[gnu::always_inline]] inline bool MakeRoomToBind(Device& device, StateGroup group, const SpaceNeed& need) {
     if (group >= StateGroup::CsSamplers) return BeginComputeCall(device, need);
-    if (Failed(BeginGraphicsCall(device, need))) device.marks.stateDirty |= AllOf(group);
-    return device.marks.refreshActive || !IsAnyMarked(device.marks.stateDirty, AllOf(group));
+    StateMarks& marks = device.marks;
+    if (Failed(BeginGraphicsCall(device, need))) {
+        marks.stateDirty |= AllOf(group);
+        return false;
+    }
+    return marks.refreshActive || !IsAnyMarked(marks.stateDirty, AllOf(group));
 }
 
 // For surfaces that are read, and what their reading has to wait for.
