@@ -198,8 +198,8 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
                         depthPitch};
     if (IsEmpty(update.box)) return;
     ReplayRecordedCalls(device);
-    if (copyFlags == D3D11_1DDI_COPY_DISCARD && resource->pendingClear && resource->pendingClear->IsWaiting())
-        resource->pendingClear->clear = {};
+    const bool isReplaced = copyFlags == D3D11_1DDI_COPY_DISCARD && !device.predicationEnabled;  // else it may stay
+    if (isReplaced && resource->pendingClear && resource->pendingClear->IsWaiting()) resource->pendingClear->clear = {};
     HRESULT hr = Check(update);
     if (Succeeded(hr)) {
         if (Failed(SettleMemory(device, *resource))) return;
