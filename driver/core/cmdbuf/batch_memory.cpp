@@ -121,7 +121,7 @@ HRESULT TakeBatchMemory(Device& device) {
         if (sets.size() < kMostSets && Succeeded(AddSet(device))) return S_OK;
         if (Failed(WaitForFence(device, oldest.lastUseFence))) return AddSet(device);  // rather one more than none
     }
-    std::ranges::rotate(sets, sets.begin() + 1);
+    for (size_t i = 1; i < sets.size(); ++i) std::swap(sets[i - 1], sets[i]);
     GrowBatchMemory(device);
     return S_OK;
 }

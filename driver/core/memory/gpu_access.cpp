@@ -56,6 +56,14 @@ void MakeResident(Device& device, GpuAllocation& allocation) {
     ReportError(device, D3DDDIERR_DEVICEREMOVED, ErrorSite::AllocationReference);
 }
 
+// Once the paging queue has reached its fence, nobody needs to ask again.
+void WaitForMapping(Device& device, GpuAllocation& allocation) {
+    if (allocation.pagingFence > CompletedPagingFence(device.memory))
+        device.memory.pagingFenceToWait.RaiseTo(allocation.pagingFence);
+    else
+        allocation.pagingFence = 0;
+}
+
 // The kernel driver takes only so many of a batch. It ends with the next request for room, while those of one more draw
 // still fit.
 void NotePrimary(CommandBuffer& commands, const GpuAllocation& allocation) {
@@ -76,8 +84,7 @@ void NoteUse(Device& device, GpuAllocation& allocation, bool write) {
         ReferenceTiles(device, *allocation.tiles, write);
     } else if (!IsInBatch(device, allocation)) {
         if (!allocation.isResident) MakeResident(device, allocation);
-        if (allocation.pagingFence > CompletedPagingFence(device.memory))
-            device.memory.pagingFenceToWait.RaiseTo(allocation.pagingFence);
+        if (allocation.pagingFence != 0) WaitForMapping(device, allocation);
         allocation.EnterBefore(device.memory.residents);
         commands.referencedBytes += allocation.surfaceSize;
     }
