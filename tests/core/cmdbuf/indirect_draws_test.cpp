@@ -92,7 +92,7 @@ TEST_F(SUITE(IndirectDraws), StayInsideTheirBuffers) {
     };
     constexpr Case kCases[] = {{60, 0, 20, 9, 3},  {60, 20, 20, 9, 2},  {60, 40, 20, 9, 1},
                                {60, 44, 20, 9, 0}, {60, 60, 20, 9, 0},  {60, UINT64_MAX - 3, 20, 9, 0},
-                               {60, 0, 0, 9, 9},   {60, 0, ~0u, ~0u, 1}};
+                               {60, 0, 0, 9, 9},   {60, 0, ~3u, ~0u, 1}};
     for (const Case& each : kCases) {
         IndirectDraws draws = Draws(each.count);
         draws.arguments.size = each.size;
