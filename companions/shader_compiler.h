@@ -37,7 +37,8 @@ struct KnownConstant {
     uint32_t value;
 };
 
-// What was bound at a slot: the words that the driver wrote for the GPU, without addresses.
+// What was bound at a slot: the words that the driver wrote for the GPU, without those that say where and how it lies
+// in memory. Where nothing was, they are those of the null surface.
 struct BoundSampler {
     uint32_t slot;
     std::array<uint32_t, 4> state;
