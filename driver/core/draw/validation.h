@@ -1,6 +1,7 @@
 // The way of a draw to its primitive.
 #pragma once
 
+#include "driver/core/bindings/set_functions.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/primitive.h"
 #include "driver/core/device/device.h"
@@ -21,9 +22,9 @@ inline constexpr uint32_t kPrimitiveBytes = 512;
     const CommandBuffer& commands = device.commands;
     const StageMask stages = (marks.stageDirty | marks.urbDirty) & kAllGraphicsStages;
     return !(stages | marks.DueConstants() | (marks.bindingTableDirty & device.shaders.on)) &&
-           !(marks.stateDirty & draws.plain.state) && commands.stream.next < draws.plain.until &&
-           commands.pipeline == Pipeline::ThreeD && commands.referencedBytes < commands.batchMemoryBudget &&
-           hasOneInstance == device.shaders.drawsOneInstance && !IsRecordingCalls(device) && !draws.hasRequests;
+           !IsAnyMarked(marks.stateDirty, draws.plain.state) && commands.stream.next < draws.plain.until &&
+           commands.pipeline == Pipeline::ThreeD && hasOneInstance == device.shaders.drawsOneInstance &&
+           !IsRecordingCalls(device) && !draws.hasRequests;
 }
 
 // The primitive as it has to be for what is bound now.
