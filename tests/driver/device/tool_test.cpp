@@ -1,5 +1,6 @@
 // An instrumentation tool that attaches to the driver sees its devices, and gets buffers from them.
 #include "tests/device_test.h"
+#include "tests/platform/processes.h"
 
 #include "companions/instrumentation.h"
 
@@ -25,8 +26,7 @@ constexpr TrazoToolCallbacks kTool = {
     .batchEnds = [](TrazoDevice, TrazoBatchRecord* record) DDI_CALL { *record = batchRecord; },
 };
 
-// It stays attached for the life of the process.
-TEST(InstrumentationTool, SeesDevicesAndUsesTheirMemory) {
+void AttachAndUse() {
     const auto init = host::DriverModule().Find<PfnTrazoInit>(kTrazoInit);
     uint32_t version = 0;
     EXPECT_EQ(init(nullptr, nullptr, &version), TrazoResult::Done);
@@ -74,6 +74,11 @@ TEST(InstrumentationTool, SeesDevicesAndUsesTheirMemory) {
         EXPECT_EQ(driver.allocateBuffer(created.back().device, 10000, &buffer), TrazoResult::NoBuffer);
         EXPECT_EQ(driver.mapBuffer(created.back().device, buffer, &bytes), TrazoResult::NotMapped);
     }
+}
+
+// It stays attached for the life of its process.
+TEST(InstrumentationTool, SeesDevicesAndUsesTheirMemory) {
+    EXPECT_TRUE(InAnotherProcess([] { return AttachAndUse(), !HasFailure(); }));
 }
 
 }  // namespace
