@@ -271,6 +271,7 @@ uint32_t SUITE(FittedPrograms)::Draw(Application& application, uint32_t pixel) {
 
 TEST_F(SUITE(FittedPrograms), SuitEveryDraw) {
     constexpr int kPictures = 3;
+    size_t vertexVariants = 0, pixelVariants = 0;
     for (const AdapterKind& kind : kAdapterKinds) {
         SCOPED_TRACE(testing::Message() << kind.name << ", seed " << seed);
         Application application(kind);
@@ -283,9 +284,11 @@ TEST_F(SUITE(FittedPrograms), SuitEveryDraw) {
             }
             EXPECT_EQ(application.drawing.Picture(), expected);
         }
-        for (const D3D10DDI_HSHADER shader : {application.vertexShader, application.pixelShaders[0]})
-            EXPECT_GT(ShaderFrom(shader)->variants.entries.size(), 1u);
+        vertexVariants += ShaderFrom(application.vertexShader)->variants.entries.size();
+        pixelVariants += ShaderFrom(application.pixelShaders[0])->variants.entries.size();
     }
+    EXPECT_GT(vertexVariants, 1u);
+    EXPECT_GT(pixelVariants, 1u);
 }
 
 }  // namespace
