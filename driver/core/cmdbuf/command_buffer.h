@@ -51,6 +51,7 @@ struct CommandBuffer {
     uint64_t batchFence = 1;  // what this batch signals; another one whenever the batch's state is gone
     uint64_t lastSubmittedFence = 0;
     uint64_t lastRefusedFence = 0;
+    uint64_t firstRefusedFence = 0;  // of those that were refused in a row with the last one
     uint32_t startStateEnd = 0;  // bytes of the stream that every batch begins with
     bool submittedOnce = false;
 

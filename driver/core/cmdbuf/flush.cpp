@@ -106,6 +106,12 @@ void LoseDevice(Device& device) {
     device.commands.stream.end = device.commands.stream.base;
 }
 
+void NoteRefusal(CommandBuffer& commands) {
+    const bool isInARow = commands.lastRefusedFence + 1 == commands.batchFence;
+    if (!isInARow || commands.firstRefusedFence == 0) commands.firstRefusedFence = commands.batchFence;
+    commands.lastRefusedFence = commands.batchFence;
+}
+
 }  // namespace
 
 HRESULT WaitForPaging(Device& device) {
@@ -127,7 +133,7 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
     EmitEndOfBatch(device);
     HRESULT hr = Submit(device);
     SettleModes(device, Succeeded(hr));
-    if (Failed(hr)) commands.lastRefusedFence = commands.batchFence;
+    if (Failed(hr)) NoteRefusal(commands);
     ++commands.batchFence;
     // What the kernel driver refused has left its memory free. Without any memory there is no next batch.
     if (Succeeded(hr) && Failed(TakeBatchMemory(device))) hr = D3DDDIERR_DEVICEREMOVED;

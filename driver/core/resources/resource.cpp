@@ -115,10 +115,11 @@ HRESULT CarryOut(Device& device, const PendingCopy& pending) {
 
 // Blocks that are as their memory says lose nothing by it.
 void TakeBackLostResolve(Device& device, Resource& resource) {
-    const uint64_t refused = device.commands.lastRefusedFence;
-    if (resource.resolvedIn > refused) return;
+    const CommandBuffer& commands = device.commands;
+    if (resource.resolvedIn > commands.lastRefusedFence) return;
     resource.resolvedIn = 0;
-    if (resource.pendingClear && resource.pendingClear->doneIn == refused) TakeBackClear(resource);
+    const uint64_t clearedIn = resource.pendingClear ? resource.pendingClear->doneIn : 0;
+    if (clearedIn >= commands.firstRefusedFence && clearedIn <= commands.lastRefusedFence) TakeBackClear(resource);
     resource.aux.resolvePending = resource.auxRecord != nullptr;
     resource.aux.writtenSinceResolve = resource.aux.compressed;
     if (resource.depth && resource.depth->IsHierarchical())

@@ -100,6 +100,21 @@ TEST_P(TargetClears, KeepToTheirMipAndSlices) {
     }
 }
 
+TEST_P(TargetClears, AreOwedAgainHoweverManyBatchesAreRefused) {
+    constexpr host::Texture kShape{.width = 16, .height = 16, .bind = D3D10_DDI_BIND_RENDER_TARGET};
+    const auto target = device.Create(kShape), other = device.Create(kShape);
+    device.Finish();
+    Clear(device, {target}, kRed);  // waits for the copy
+    device.ResourceCopy(other, target);
+    for (const uint32_t nth : {1, 2}) adapter.kernel.FailCall(host::KernelCall::SubmitCommand, nth, E_OUTOFMEMORY);
+    device.Flush(0, 0);
+    Clear(device, {other}, kGreen, {{0, 0, 5, 5}});
+    device.Flush(0, 0);
+    EXPECT_EQ(adapter.kernel.CancelFailures(), 0u);
+    EXPECT_THAT(device.TakeErrors(), testing::SizeIs(2));
+    EXPECT_THAT(ReadPicture(device, target, kShape), testing::Each(kRedTexel));
+}
+
 TEST_P(TargetClears, FillBuffers) {
     const auto buffer = device.Create(host::Buffer{.size = 256, .bind = D3D10_DDI_BIND_RENDER_TARGET});
     Clear(device, {.resource = buffer, .format = DXGI_FORMAT_R32_UINT, .first = 8, .count = 40}, {7, 0, 0, 0});
