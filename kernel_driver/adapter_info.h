@@ -142,8 +142,19 @@ inline constexpr AdapterBit kStartRegister7300Also{960, 27};
 inline constexpr AdapterBit kStartRegister7308{960, 28};
 inline constexpr AdapterBit kBaseAddressOn3D{992, 21};
 inline constexpr AdapterBit kPeriodicStall{1052, 27};  // every 32 primitives
+
+// For single applications. The driver sets these too, by the names of processes.
+inline constexpr AdapterBit kMoveBusyConstants{1088, 0};  // before the CPU adds to them
+inline constexpr AdapterBit kNoExtraThreads{1088, 2};
+inline constexpr AdapterBit kNearestIntegerSamples{1088, 8};  // in compute shaders
 inline constexpr AdapterBit kForceShaderDoubles{1088, 24};
-inline constexpr AdapterBit kPatchesOfHullShader{1092, 1};  // the topology is that, whatever the application says
+inline constexpr AdapterBit kShadesHiddenByAlpha{1088, 25};   // Kin9: pixels, although blending won't show them
+inline constexpr AdapterBit kTwoCompileClasses{1088, 31};     // shaders wait in order, whatever their priority
+inline constexpr AdapterBit kPatchesOfHullShader{1092, 1};    // the topology is that, whatever the application says
+inline constexpr AdapterBit kSeparateDecoderSlices{1092, 6};  // each picture has its own memory
+inline constexpr AdapterBit kNoThreadingLayer{1092, 10};
+inline constexpr AdapterBit kThreadingLayerAnywhere{1092, 11};  // whatever else the process has loaded
+inline constexpr AdapterBit kShaderCacheThread{1092, 17};       // no caller waits for its disk
 
 // --- driver flags ------------------------------------------------------------------------------------------------
 inline constexpr AdapterField<uint32_t> kDriverFlags{1469};
@@ -152,12 +163,11 @@ inline constexpr AdapterBit kLibrariesBesideDriver{1469, 10};
 
 // --- facts without a place of their own in the kernel driver's layout --------------------------------------------
 
-inline constexpr uint16_t kFreeFlags = 4488;                             // a new flag takes the next bit
-inline constexpr AdapterBit kSmallNormalisedFormats{kFreeFlags, 0};      // Kin11: need surface states of their own
+inline constexpr uint16_t kFreeFlags = 4488;                         // a new flag takes the next bit of the last word
+inline constexpr AdapterBit kSmallNormalisedFormats{kFreeFlags, 0};  // Kin11: need surface states of their own
 inline constexpr AdapterBit kNoSampledHierarchicalDepth{kFreeFlags, 1};  // samplers read the depth surface alone
 inline constexpr AdapterBit kHierarchicalDepth16Only{kFreeFlags, 2};     // samplers know it for D16_UNORM alone
 inline constexpr AdapterBit kFormatChangeInvalidates{kFreeFlags, 3};     // the texture cache, for internal passes
-inline constexpr AdapterBit kMoveBusyConstants{kFreeFlags, 4};           // before the CPU adds to them
 inline constexpr AdapterBit kTallCaptures{kFreeFlags, 5};                // their height is a multiple of 32
 inline constexpr AdapterBit kFarCompressedStencil{kFreeFlags, 6};        // its depth lies at a multiple of 2 MiB
 inline constexpr AdapterBit kGuardsVertexBuffers{kFreeFlags, 7};         // by a page behind them
@@ -165,21 +175,17 @@ inline constexpr AdapterBit kReplaceThreeDMode{kFreeFlags, 8};           // Kin1
 inline constexpr AdapterBit kForgetsHullStage{kFreeFlags, 9};            // needs it again for each draw
 inline constexpr AdapterBit kCompressesOrClears{kFreeFlags, 10};         // Kin9: no surface has both
 inline constexpr AdapterBit kNoDomainCache{kFreeFlags, 11};
-inline constexpr AdapterBit kExtraState{kFreeFlags, 12};  // Kin11
-inline constexpr AdapterBit kNoExtraThreads{kFreeFlags, 13};
-inline constexpr AdapterBit kSeparateDecoderSlices{kFreeFlags, 14};  // each picture has its own memory
+inline constexpr AdapterBit kExtraState{kFreeFlags, 12};             // Kin11
 inline constexpr AdapterBit kPreemptAfterCompute{kFreeFlags, 15};    // Kin9
 inline constexpr AdapterBit kFlushesTileCache{kFreeFlags, 16};       // Kin11: beside targets and depth
 inline constexpr AdapterBit kInvalidatesWithWrite{kFreeFlags, 17};   // Kin9: read caches
 inline constexpr AdapterBit kInvalidatesAfterEmpty{kFreeFlags, 18};  // Kin9: read caches
 inline constexpr AdapterBit kNoShaderCache{kFreeFlags, 19};
-inline constexpr AdapterBit kShaderCacheThread{kFreeFlags, 20};  // no caller waits for its disk
-inline constexpr AdapterBit kReducesBlending{kFreeFlags, 22};    // pixel shaders leave out what blending won't show
+inline constexpr AdapterBit kReducesBlending{kFreeFlags, 22};  // pixel shaders leave out what blending won't show
 inline constexpr AdapterBit kIndependentAlphaOnDemand{kFreeFlags, 23};  // only where alpha blends differently
 inline constexpr AdapterBit kNoClampBeforeFloatBlend{kFreeFlags, 24};   // into R11G11B10_FLOAT
 inline constexpr AdapterBit kRoundsUOfMirrorsOnly{kFreeFlags, 25};      // texture addresses
-inline constexpr AdapterBit kTwoCompileClasses{kFreeFlags, 26};  // shaders wait in order, whatever their priority
-inline constexpr AdapterBit kLinksPipelines{kFreeFlags, 27};     // their stages are compiled once more, together
+inline constexpr AdapterBit kLinksPipelines{kFreeFlags, 27};            // their stages are compiled once more, together
 
 inline constexpr AdapterBit kNoEmptyPixelConstants{kFreeFlags, 28};      // Kin9: pixel stages hang without any
 inline constexpr AdapterBit kResendsSmallVertexEntries{kFreeFlags, 30};  // Kin9: of the geometry stage

@@ -13,6 +13,7 @@ namespace {
 struct Identity {
     std::mutex mutex;
     std::filesystem::path executable;
+    std::u16string userModelId;
     std::filesystem::path systemDirectory = "/usr/lib/i386-linux-gnu";
     uint8_t osMajorVersion = 10;
     bool localSystem = false;
@@ -54,6 +55,13 @@ std::filesystem::path ExecutablePath() {
 }
 void SetExecutablePath(std::filesystem::path path) {
     Write(&Identity::executable, std::move(path));
+}
+
+std::u16string ApplicationUserModelId() {
+    return Read(&Identity::userModelId);
+}
+void SetApplicationUserModelId(std::u16string id) {
+    Write(&Identity::userModelId, std::move(id));
 }
 
 std::filesystem::path SystemDirectory() {

@@ -15,6 +15,10 @@ uint32_t ProcessorCount();
 std::filesystem::path ExecutablePath();
 void SetExecutablePath(std::filesystem::path path);
 
+// By which the system knows a packaged application; empty for others. A test may set it, to nothing in the end.
+std::u16string ApplicationUserModelId();
+void SetApplicationUserModelId(std::u16string id);
+
 // Where the companion libraries of an installed driver lie when they are not beside it.
 std::filesystem::path SystemDirectory();
 void SetSystemDirectory(std::filesystem::path path);

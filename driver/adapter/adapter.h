@@ -6,6 +6,7 @@
 #include "driver/adapter/layers.h"
 #include "driver/adapter/settings.h"
 #include "driver/adapter/tracing.h"
+#include "driver/layers/profile/applications/profile.h"
 #include "kernel_driver/adapter_info.h"
 
 #include <memory>
@@ -20,6 +21,7 @@ struct Adapter {
     AdapterInfo info;
     Settings3D settings;
     Switches switches;
+    Profile profile;  // of the application that opened it
 
     LayoutClient layouts;
     LayerTables layers{};

@@ -7,8 +7,10 @@ namespace {
 
 // The shell and the compositor are not worth a thread of their own.
 bool WantsThreading(const Adapter& adapter) {
-    return adapter.info.Has(adapter_info::kThreadingLayer) && !platform::IsModuleLoaded("dwm.exe") &&
-           !platform::IsModuleLoaded("explorer.exe");
+    const AdapterInfo& info = adapter.info;
+    if (!info.Has(adapter_info::kThreadingLayer) || info.Has(adapter_info::kNoThreadingLayer)) return false;
+    return info.Has(adapter_info::kThreadingLayerAnywhere) ||
+           (!platform::IsModuleLoaded("dwm.exe") && !platform::IsModuleLoaded("explorer.exe"));
 }
 bool WantsProfiles(const Adapter& adapter) {
     return adapter.settings.noProfileLayer == 0;

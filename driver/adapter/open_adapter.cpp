@@ -4,6 +4,8 @@
 #include "driver/adapter/object_tracker.h"
 #include "driver/common/exceptions.h"
 #include "driver/core/core_interface.h"
+#include "driver/layers/profile/applications/identity.h"
+#include "driver/layers/profile/applications/workarounds.h"
 
 #include <algorithm>
 #include <cstring>
@@ -65,6 +67,7 @@ HRESULT Open(D3D10DDIARG_OPENADAPTER& arguments, Entry entry) try {
     if (entry == Entry::OpenAdapter10 && !IsOffered(info, arguments.Interface, arguments.Version)) return E_FAIL;
     if (!HasCore(info)) return E_FAIL;
 
+    SetWorkarounds(info, ApplicationName());
     adapter->settings = ReadSettings3D(info);
     adapter->switches = ReadSwitches();
     adapter->layouts = OpenLayoutClient(info);

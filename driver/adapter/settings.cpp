@@ -1,6 +1,6 @@
 #include "driver/adapter/settings.h"
 
-#include "platform/process.h"
+#include "driver/layers/profile/applications/identity.h"
 #include "platform/registry.h"
 
 #include <algorithm>
@@ -51,8 +51,8 @@ Settings3D ReadSettings3D(const AdapterInfo& info) {
     Settings3D settings{.readApplicationValue = global[0], .noProfileLayer = global[1], .global2 = global[2]};
     if (!settings.readApplicationValue) return settings;
 
-    const std::string executable = platform::ExecutablePath().filename();
-    std::ranges::any_of(keys, [&](const auto& key) { return Read(key, executable, settings.application); });
+    const std::string application = ApplicationName(Extension::Kept);
+    std::ranges::any_of(keys, [&](const auto& key) { return Read(key, application, settings.application); });
     settings.application[4] = 0;  // not a preference
     return settings;
 }

@@ -1,0 +1,13 @@
+// By which name applications are known: a packaged one by its application user model id, others by their file.
+#pragma once
+
+#include <string>
+
+enum class Extension : bool { Dropped, Kept };  // of a file's name
+
+// Empty where the system doesn't tell.
+std::string ApplicationName(Extension extension = Extension::Dropped);
+
+// Post-processing for single applications keeps out of the desktop's own processes, browsers and offices.
+enum class Effect : uint8_t { AntiAliasing, Sharpening };
+bool IsWorthEffects(Effect effect);

@@ -1,0 +1,84 @@
+// What the profile layer does for a process: for which application, and by which features. Found out when an adapter
+// opens; the steps in wrappers/ ask for it.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+
+struct Adapter;
+
+// Those with functions of their own. Whatever one gets bears its name.
+enum class App : uint8_t {
+    None,
+    Battlefield3,
+    Battlefield5,
+    CivilizationV,
+    CivilizationVI,
+    FarCry3,
+    FarCry4,
+    MutantYearZero,
+    F1_2012,
+    Showcase,
+    ThreeDsMax,
+    WWE2K16,
+    Jigsaw,
+    WorldOfTanks,
+    AssassinsCreedOrigins,
+    AssassinsCreedOdyssey,
+    FinalFantasyXV,
+    ReLegion,
+    Anthem,
+    XCom2,
+    BatmanArkhamOrigins,
+    BattlefrontII,
+    BioShockInfinite,
+    JediFallenOrder,
+    MankindDivided,
+    Fortnite,
+    GolfWithYourFriends,
+    CallOfDutyWWII,
+    CodeVein,
+    RainbowSixSiege,
+    Control,
+    Warhammer2,
+    NeedForSpeedPayback,
+};
+
+enum class Feature : uint8_t {
+    AntiAliasing,         // by the driver, of what is presented
+    Sharpening,           // the same
+    SampleCountOverride,  // of multisampled targets
+    PlayerTool,           // presents at an even pace
+    SharedShaders,        // equal ones are compiled once
+    ProfileLibrary,       // has functions in front of the driver's own
+};
+
+class Features {
+public:
+    constexpr Features() = default;
+    constexpr Features(std::initializer_list<Feature> features) {
+        for (const Feature feature : features) Add(feature);
+    }
+
+    constexpr void Add(Feature feature) { bits_ |= 1u << static_cast<uint32_t>(feature); }
+    constexpr bool Has(Feature feature) const { return bits_ >> static_cast<uint32_t>(feature) & 1; }
+    friend constexpr bool operator==(Features, Features) = default;
+
+private:
+    uint32_t bits_ = 0;
+};
+
+struct Profile {
+    App app = App::None;
+    Features features{};
+
+    template <class... Apps>
+    constexpr bool Is(Apps... apps) const {
+        return ((app == apps) || ...);
+    }
+    constexpr bool Has(Feature feature) const { return features.Has(feature); }
+    friend constexpr bool operator==(const Profile&, const Profile&) = default;
+};
+
+// Of this process.
+Profile ProfileFor(const Adapter& adapter);

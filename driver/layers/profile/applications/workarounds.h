@@ -1,0 +1,10 @@
+// What the driver and its companions do differently for single applications. Each is a flag of the adapter's facts,
+// which is read where it applies.
+#pragma once
+
+#include "kernel_driver/adapter_info.h"
+
+#include <string_view>
+
+// Sets the flags for an application on this adapter's product; those that the kernel driver has set stay.
+void SetWorkarounds(AdapterInfo& info, std::string_view application);

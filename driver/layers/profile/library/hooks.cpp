@@ -1,0 +1,3 @@
+#include "driver/layers/profile/library/hooks.h"
+
+constinit ProfileLibrary profileLibrary;
