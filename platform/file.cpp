@@ -337,4 +337,8 @@ uint32_t File::Unlock(uint64_t offset, uint64_t length) const {
     return state_->Unlock(RegionOf(offset, length, LockMode::Shared));
 }
 
+std::string File::NativePathOfOpened() const {
+    return IsOpen() ? "/proc/self/fd/" + std::to_string(state_->descriptor) : std::string();
+}
+
 }  // namespace platform

@@ -68,6 +68,9 @@ public:
     uint32_t Lock(uint64_t offset, uint64_t length, LockMode mode, std::chrono::milliseconds patience) const;
     uint32_t Unlock(uint64_t offset, uint64_t length) const;  // exactly a region that was locked
 
+    // A native path to the file that is open, whatever its name leads to by now.
+    std::string NativePathOfOpened() const;
+
 private:
     struct State;
     std::unique_ptr<State> state_;

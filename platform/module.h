@@ -6,6 +6,8 @@
 
 namespace platform {
 
+class File;
+
 // Owns one load of a library; the last owner unloads it.
 class Module {
 public:
@@ -16,6 +18,9 @@ public:
 
     // Loads the library at a full path. An empty module says that it could not.
     static Module Load(const std::string& path);
+
+    // Loads what the open file holds, though its name may lead elsewhere by now.
+    static Module Load(const File& file);
 
     explicit operator bool() const { return handle_ != nullptr; }
 

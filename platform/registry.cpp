@@ -1,19 +1,41 @@
 #include "platform/registry.h"
 
+#include <strings.h>
+
 #include <algorithm>
-#include <cctype>
-#include <cstring>
+#include <array>
 #include <map>
 #include <mutex>
 
 namespace platform {
 namespace {
 
-using Values = std::map<std::string, std::vector<std::byte>, std::less<>>;
+struct IgnoringCase {
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const {
+        const int order = strncasecmp(a.data(), b.data(), std::min(a.size(), b.size()));
+        return order != 0 ? order < 0 : a.size() < b.size();
+    }
+};
+
+template <class Value>
+using ByName = std::map<std::string, Value, IgnoringCase>;
+
+}  // namespace
+
+struct RegistryNode {
+    ByName<RegistryValue> values;
+    ByName<std::shared_ptr<RegistryNode>> subkeys;
+};
+
+namespace {
 
 struct Registry {
     std::mutex mutex;
-    std::map<std::string, Values> keys;
+    std::array<std::shared_ptr<RegistryNode>, 2> hives{std::make_shared<RegistryNode>(),
+                                                       std::make_shared<RegistryNode>()};
+
+    std::shared_ptr<RegistryNode>& Root(Hive hive) { return hives[static_cast<size_t>(hive)]; }
 };
 
 Registry& TheRegistry() {
@@ -21,55 +43,111 @@ Registry& TheRegistry() {
     return registry;
 }
 
-std::string Folded(std::string_view text) {
-    std::string folded(text);
-    std::ranges::transform(folded, folded.begin(), [](unsigned char c) { return static_cast<char>(std::tolower(c)); });
-    return folded;
+// Follows the path with a function that leads from a node to its subkey of a name, or to null.
+template <class Node, class Step>
+Node Follow(Node node, std::string_view path, Step step) {
+    while (node && !path.empty()) {
+        const size_t end = std::min(path.find('\\'), path.size());
+        if (end > 0) node = step(*node, path.substr(0, end));
+        path.remove_prefix(std::min(end + 1, path.size()));
+    }
+    return node;
 }
 
-// One flat map holds both hives; a key's name begins with its hive's letter.
-std::string KeyName(Hive hive, std::string_view path) {
-    return (hive == Hive::LocalMachine ? "m\\" : "u\\") + Folded(path);
+std::shared_ptr<const RegistryNode> Find(std::shared_ptr<const RegistryNode> from, std::string_view path) {
+    return Follow(std::move(from), path, [](const RegistryNode& node, std::string_view name) {
+        const auto found = node.subkeys.find(name);
+        return found == node.subkeys.end() ? nullptr : std::shared_ptr<const RegistryNode>(found->second);
+    });
+}
+
+RegistryNode& FindOrCreate(Hive hive, std::string_view path) {
+    return *Follow(TheRegistry().Root(hive), path, [](RegistryNode& node, std::string_view name) {
+        auto& subkey = node.subkeys[std::string(name)];
+        if (!subkey) subkey = std::make_shared<RegistryNode>();
+        return subkey;
+    });
+}
+
+template <class Element, class Value, class Choose>
+std::vector<Element> First(size_t atMost, const ByName<Value>& all, Choose choose) {
+    std::vector<Element> first;
+    for (const auto& entry : all) {
+        if (first.size() == atMost) break;
+        first.push_back(choose(entry));
+    }
+    return first;
 }
 
 }  // namespace
 
+std::optional<std::string_view> RegistryValue::Text() const {
+    if (type != ValueType::Text) return std::nullopt;
+    std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
+    if (text.ends_with('\0')) text.remove_suffix(1);
+    return text;
+}
+
 std::optional<RegistryKey> RegistryKey::Open(Hive hive, std::string_view path) {
     const std::scoped_lock lock(TheRegistry().mutex);
-    RegistryKey key;
-    key.path_ = KeyName(hive, path);
-    if (!TheRegistry().keys.contains(key.path_)) return std::nullopt;
-    return key;
+    auto node = Find(TheRegistry().Root(hive), path);
+    return node ? std::optional(RegistryKey(std::move(node))) : std::nullopt;
+}
+
+std::optional<RegistryKey> RegistryKey::Open(std::string_view subkey) const {
+    const std::scoped_lock lock(TheRegistry().mutex);
+    auto node = Find(node_, subkey);
+    return node ? std::optional(RegistryKey(std::move(node))) : std::nullopt;
 }
 
 std::optional<size_t> RegistryKey::Read(std::string_view valueName, std::span<std::byte> out) const {
     const std::scoped_lock lock(TheRegistry().mutex);
-    const auto key = TheRegistry().keys.find(path_);
-    if (key == TheRegistry().keys.end()) return std::nullopt;
-    const auto value = key->second.find(Folded(valueName));
-    if (value == key->second.end()) return std::nullopt;
-    std::copy_n(value->second.begin(), std::min(value->second.size(), out.size()), out.begin());
-    return value->second.size();
+    const auto value = node_->values.find(valueName);
+    if (value == node_->values.end()) return std::nullopt;
+    const auto& data = value->second.data;
+    std::copy_n(data.begin(), std::min(data.size(), out.size()), out.begin());
+    return data.size();
 }
 
-void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueName, std::vector<std::byte> data) {
+std::vector<std::string> RegistryKey::Subkeys(size_t atMost) const {
     const std::scoped_lock lock(TheRegistry().mutex);
-    TheRegistry().keys[KeyName(hive, path)][Folded(valueName)] = std::move(data);
+    return First<std::string>(atMost, node_->subkeys, [](const auto& entry) { return entry.first; });
+}
+
+std::vector<RegistryValue> RegistryKey::Values(size_t atMost) const {
+    const std::scoped_lock lock(TheRegistry().mutex);
+    return First<RegistryValue>(atMost, node_->values, [](const auto& entry) { return entry.second; });
+}
+
+void SetRegistryValue(Hive hive, std::string_view path, RegistryValue value) {
+    const std::scoped_lock lock(TheRegistry().mutex);
+    auto& values = FindOrCreate(hive, path).values;
+    const std::string name = value.name;
+    values.insert_or_assign(name, std::move(value));
 }
 
 void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueName, std::span<const uint32_t> words) {
     const auto bytes = std::as_bytes(words);
-    SetRegistryValue(hive, path, valueName, std::vector(bytes.begin(), bytes.end()));
+    SetRegistryValue(hive, path,
+                     {std::string(valueName), words.size() == 1 ? ValueType::Number : ValueType::Binary,
+                      std::vector(bytes.begin(), bytes.end())});
+}
+
+void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueName, std::string_view text) {
+    const auto bytes = std::as_bytes(std::span(text));
+    RegistryValue value{std::string(valueName), ValueType::Text, std::vector(bytes.begin(), bytes.end())};
+    value.data.push_back(std::byte{0});
+    SetRegistryValue(hive, path, std::move(value));
 }
 
 void CreateRegistryKey(Hive hive, std::string_view path) {
     const std::scoped_lock lock(TheRegistry().mutex);
-    TheRegistry().keys.try_emplace(KeyName(hive, path));
+    FindOrCreate(hive, path);
 }
 
 void ClearRegistry() {
     const std::scoped_lock lock(TheRegistry().mutex);
-    TheRegistry().keys.clear();
+    for (auto& root : TheRegistry().hives) root = std::make_shared<RegistryNode>();
 }
 
 }  // namespace platform

@@ -1,8 +1,9 @@
-// The registry: hives of keys with raw values. It starts empty; hosts and tests fill it.
+// The registry: hives of keys with typed values. It starts empty; hosts and tests fill it.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -13,21 +14,42 @@ namespace platform {
 
 enum class Hive : uint8_t { LocalMachine, CurrentUser };
 
-// Key paths are separated by backslashes, and names ignore letter case.
+// Their numbers are the platform's.
+enum class ValueType : uint8_t { Text = 1, Binary = 3, Number = 4 };
+
+struct RegistryValue {
+    std::string name;
+    ValueType type = ValueType::Binary;
+    std::vector<std::byte> data{};
+
+    // What a text says, without the zero at its end; nothing of other types.
+    std::optional<std::string_view> Text() const;
+};
+
+struct RegistryNode;
+
+// Key paths are separated by backslashes. Names keep their letter case, but are found whatever it is.
 class RegistryKey {
 public:
     static std::optional<RegistryKey> Open(Hive hive, std::string_view path);
+    std::optional<RegistryKey> Open(std::string_view subkey) const;
 
     // Copies as much of the value as fits and returns its whole size; nothing when the key lacks the value.
     std::optional<size_t> Read(std::string_view valueName, std::span<std::byte> out) const;
 
+    // The first of them, in the order of their names.
+    std::vector<std::string> Subkeys(size_t atMost) const;
+    std::vector<RegistryValue> Values(size_t atMost) const;
+
 private:
-    std::string path_;
+    explicit RegistryKey(std::shared_ptr<const RegistryNode> node) : node_(std::move(node)) {}
+    std::shared_ptr<const RegistryNode> node_;
 };
 
-// Creates the key where it is missing.
-void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueName, std::vector<std::byte> data);
+// Creates the key where it is missing, with all above it.
+void SetRegistryValue(Hive hive, std::string_view path, RegistryValue value);
 void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueName, std::span<const uint32_t> words);
+void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueName, std::string_view text);
 void CreateRegistryKey(Hive hive, std::string_view path);
 void ClearRegistry();
 

@@ -1,0 +1,18 @@
+// What the system answers when it is asked about a file's signature.
+#pragma once
+
+#include <optional>
+#include <string>
+
+namespace platform {
+
+class File;
+
+// Who published what the open file holds: the parts of the publisher's name, from the country down, with ", " between
+// them. Nothing when there is no signature that holds.
+std::optional<std::string> PublisherOf(const File& file);
+
+// Signs what the file holds now, in this process. Nothing is trusted until a host or a test does this.
+void Sign(const File& file, const std::string& publisher);
+
+}  // namespace platform
