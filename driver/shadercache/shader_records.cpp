@@ -22,10 +22,3 @@ void CacheKeyRecord::SetFromText(std::string_view text) {
     std::ranges::copy(std::as_bytes(std::span(text)), buffer.Bytes().begin());
     key = ShaderCache::Key(text.data(), text.size());
 }
-
-void SimdShaderInfo::Reset() {
-    SimdShaderInfo none;
-    none.frameTimeState = frameTimeState;
-    none.pendingStencilPmaMode = pendingStencilPmaMode;
-    *this = none;
-}

@@ -42,20 +42,3 @@ struct AppShaderOverride {
     const uint32_t* slots = nullptr;
 };
 static_assert(sizeof(AppShaderOverride) == 20);
-
-// What the core tells the profiler of a pixel shader. Modes: 0 is 32 lanes, 1 is 16, 2 is 8, 3 is none.
-struct SimdShaderInfo {
-    Profiler::Key key;
-    bool ready = false;
-    uint32_t naturalMode = 3;
-    uint32_t currentMode = 3;
-    float frameTimeShare = 0;
-    uint32_t frameTimeState = 2;  // 0 known, 1 being measured, 2 not measured
-    uint32_t minMode = 3;
-    uint32_t stencilPmaMode = 2;
-    uint32_t pendingStencilPmaMode = 2;
-    bool recompileFlag = false;
-
-    // No shader any more; how far frame times and the pending stencil mode have come stays.
-    void Reset();
-};

@@ -1,0 +1,82 @@
+// Shaders as the profiler knows them. The core has a SimdShaderInfo for each pixel and compute shader; all that have
+// the same key share a record, and so do pixel shaders with the same code. Their infos point there, so that nobody
+// searches for it while the application draws.
+#pragma once
+
+#include "driver/profiler/shader_times.h"
+#include "driver/profiler/trial.h"
+#include "driver/shadercache/shader_records.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+
+namespace Profiler {
+
+class Experiment;
+
+// Who wants to know how long a shader takes. The numbers are part of what lies on disk.
+enum class Consumer : uint32_t { PixelWidths, Stencil, ComputeWidths, ThreadLimit, FrameTimes };
+
+constexpr uint32_t MaskOf(Consumer consumer) {
+    return 1u << static_cast<uint32_t>(consumer);
+}
+
+class ShaderRecord {
+public:
+    ShaderRecord(const Key& itsKey, ShaderRecord* parent, uint32_t consumers, uint32_t windowFrames);
+    ~ShaderRecord();
+
+    const Key key;
+    ShaderTimes times;
+
+    // Its draws or dispatches are timed while anybody wants to know of this shader, or of one made of the same.
+    bool IsWanted() const { return root_->wantedInFamily_.load(std::memory_order_relaxed) != 0; }
+    void DropInterest(Consumer consumer);
+
+    // From now on its shaders run in this mode.
+    void Settle(uint32_t inMode, Consumer consumer);
+
+    uint64_t Hash() const { return key.hash64.value ? key.hash64.value : key.extra; }
+
+    uint32_t mode = kNoMode;  // for all its shaders; kNoMode: each as it would by itself
+    bool isSettled = false;   // and stays so
+    bool recompileFlag = false;
+    std::unique_ptr<Experiment> experiment;  // while there is one
+
+private:
+    ShaderRecord* const root_;                  // the shader that its whole family was made of
+    std::atomic<uint32_t> wantedInFamily_ = 0;  // of the root: by so many consumers of so many shaders
+    uint32_t consumers_;                        // of this one
+};
+
+// Something that can be tuned: a shader runs in one of a few modes.
+struct ShaderModes {
+    ShaderRecord* record = nullptr;  // null: not profiled
+
+    // The core's; kNoMode while it isn't known.
+    uint32_t natural = kNoMode;  // without the profiler
+    uint32_t running = kNoMode;  // at the next draw or dispatch
+    uint32_t unusable = 0;       // modes that were wanted and can't be had, one bit each
+
+    // What the core shall let it run in.
+    uint32_t Wanted() const { return record && record->mode != kNoMode ? record->mode : natural; }
+};
+
+// Widths: up to 32 lanes, up to 16, 8. Compute programs have exactly so many.
+inline constexpr uint32_t k32Lanes = 0, k16Lanes = 1, k8Lanes = 2;
+
+struct SimdShaderInfo {
+    enum class Kind : uint8_t { Pixel, Compute };
+    enum class FrameTime : uint8_t { Known, BeingMeasured, Unknown };
+
+    Kind kind = Kind::Pixel;
+    Key key;  // of the program that is compiled with full effort; the extra value is the hash of the shader's code
+    ShaderModes width;
+    ShaderModes stencil;  // of pixel shaders: 0 is off, 1 on
+
+    FrameTime frameTime = FrameTime::Unknown;
+    float frameTimeShare = 0;  // of what the GPU does in a frame
+};
+
+}  // namespace Profiler
