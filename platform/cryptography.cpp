@@ -93,11 +93,10 @@ std::optional<std::string> Decrypt(const CipherKey& key, const Sealed& sealed) {
     CipherTag tag = sealed.tag;
     int written;
     unsigned char nothing[16];
-    const bool isWhole =
-        EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_SET_TAG, tag.size(), tag.data()) &&
-        EVP_CipherUpdate(cipher.get(), reinterpret_cast<unsigned char*>(text.data()), &written,
-                         Bytes(sealed.text.data()), static_cast<int>(sealed.text.size())) &&
-        EVP_CipherFinal_ex(cipher.get(), nothing, &written);
+    const bool isWhole = EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_SET_TAG, tag.size(), tag.data()) &&
+                         EVP_CipherUpdate(cipher.get(), reinterpret_cast<unsigned char*>(text.data()), &written,
+                                          Bytes(sealed.text.data()), static_cast<int>(sealed.text.size())) &&
+                         EVP_CipherFinal_ex(cipher.get(), nothing, &written);
     return isWhole ? std::optional(std::move(text)) : std::nullopt;
 }
 
@@ -146,8 +145,8 @@ std::optional<std::vector<std::byte>> FromBase64(std::string_view text) {
     Require(decoder != nullptr);
     EVP_DecodeInit(decoder.get());
     int size = 0, rest = 0;
-    if (EVP_DecodeUpdate(decoder.get(), Bytes(bytes.data()), &size, Bytes(text.data()),
-                         static_cast<int>(text.size())) < 0 ||
+    if (EVP_DecodeUpdate(decoder.get(), Bytes(bytes.data()), &size, Bytes(text.data()), static_cast<int>(text.size())) <
+            0 ||
         EVP_DecodeFinal(decoder.get(), Bytes(bytes.data()) + size, &rest) < 0) {
         return std::nullopt;
     }

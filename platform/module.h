@@ -22,6 +22,9 @@ public:
     // Loads what the open file holds, though its name may lead elsewhere by now.
     static Module Load(const File& file);
 
+    // Gives up the ownership: the library stays until the process ends.
+    void Stay() && { handle_ = nullptr; }
+
     explicit operator bool() const { return handle_ != nullptr; }
 
     // Finds an entry by its name on the runtime's platform: "_InitializePml@8" leads to InitializePml.

@@ -54,14 +54,14 @@ Node Follow(Node node, std::string_view path, Step step) {
     return node;
 }
 
-std::shared_ptr<const RegistryNode> Find(std::shared_ptr<const RegistryNode> from, std::string_view path) {
+std::shared_ptr<const RegistryNode> NodeAt(std::shared_ptr<const RegistryNode> from, std::string_view path) {
     return Follow(std::move(from), path, [](const RegistryNode& node, std::string_view name) {
         const auto found = node.subkeys.find(name);
         return found == node.subkeys.end() ? nullptr : std::shared_ptr<const RegistryNode>(found->second);
     });
 }
 
-RegistryNode& FindOrCreate(Hive hive, std::string_view path) {
+RegistryNode& NodeMadeAt(Hive hive, std::string_view path) {
     return *Follow(TheRegistry().Root(hive), path, [](RegistryNode& node, std::string_view name) {
         auto& subkey = node.subkeys[std::string(name)];
         if (!subkey) subkey = std::make_shared<RegistryNode>();
@@ -90,23 +90,27 @@ std::optional<std::string_view> RegistryValue::Text() const {
 
 std::optional<RegistryKey> RegistryKey::Open(Hive hive, std::string_view path) {
     const std::scoped_lock lock(TheRegistry().mutex);
-    auto node = Find(TheRegistry().Root(hive), path);
+    auto node = NodeAt(TheRegistry().Root(hive), path);
     return node ? std::optional(RegistryKey(std::move(node))) : std::nullopt;
 }
 
 std::optional<RegistryKey> RegistryKey::Open(std::string_view subkey) const {
     const std::scoped_lock lock(TheRegistry().mutex);
-    auto node = Find(node_, subkey);
+    auto node = NodeAt(node_, subkey);
     return node ? std::optional(RegistryKey(std::move(node))) : std::nullopt;
 }
 
 std::optional<size_t> RegistryKey::Read(std::string_view valueName, std::span<std::byte> out) const {
+    const auto value = Find(valueName);
+    if (!value) return std::nullopt;
+    std::copy_n(value->data.begin(), std::min(value->data.size(), out.size()), out.begin());
+    return value->data.size();
+}
+
+std::optional<RegistryValue> RegistryKey::Find(std::string_view valueName) const {
     const std::scoped_lock lock(TheRegistry().mutex);
     const auto value = node_->values.find(valueName);
-    if (value == node_->values.end()) return std::nullopt;
-    const auto& data = value->second.data;
-    std::copy_n(data.begin(), std::min(data.size(), out.size()), out.begin());
-    return data.size();
+    return value == node_->values.end() ? std::nullopt : std::optional(value->second);
 }
 
 std::vector<std::string> RegistryKey::Subkeys(size_t atMost) const {
@@ -121,7 +125,7 @@ std::vector<RegistryValue> RegistryKey::Values(size_t atMost) const {
 
 void SetRegistryValue(Hive hive, std::string_view path, RegistryValue value) {
     const std::scoped_lock lock(TheRegistry().mutex);
-    auto& values = FindOrCreate(hive, path).values;
+    auto& values = NodeMadeAt(hive, path).values;
     const std::string name = value.name;
     values.insert_or_assign(name, std::move(value));
 }
@@ -142,7 +146,7 @@ void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueNa
 
 void CreateRegistryKey(Hive hive, std::string_view path) {
     const std::scoped_lock lock(TheRegistry().mutex);
-    FindOrCreate(hive, path);
+    NodeMadeAt(hive, path);
 }
 
 void ClearRegistry() {

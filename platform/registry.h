@@ -36,6 +36,7 @@ public:
 
     // Copies as much of the value as fits and returns its whole size; nothing when the key lacks the value.
     std::optional<size_t> Read(std::string_view valueName, std::span<std::byte> out) const;
+    std::optional<RegistryValue> Find(std::string_view valueName) const;
 
     // The first of them, in the order of their names.
     std::vector<std::string> Subkeys(size_t atMost) const;

@@ -1,0 +1,91 @@
+#include "driver/layers/profile/library/library_profile.h"
+
+#include "driver/common/round_up.h"
+#include "driver/layers/profile/library/registration.h"
+#include "platform/module.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+uint32_t Ask(PfnProfileLibrary function, ProfileRequest& request) {
+    const std::string executable = ExecutableName();
+    request.executable = executable.c_str();
+    return function(&request);
+}
+
+GpuKind KindOf(const AdapterInfo& info) {
+    constexpr uint32_t kDiscrete[] = {1210, 1250, 1270};
+    return std::ranges::count(kDiscrete, info.Get(adapter_info::kProductFamily)) ? GpuKind::Discrete
+                                                                                 : GpuKind::Integrated;
+}
+
+std::optional<ProfileFunctions> FunctionsOf(const platform::Module& library) {
+    ProfileFunctions functions;
+    bool areComplete = true;
+#define PROFILE_FUNCTION(name, exported)                              \
+    functions.pfn##name = library.Find<PfnProfileLibrary>(#exported); \
+    areComplete = areComplete && functions.pfn##name;
+    PROFILE_FUNCTIONS(PROFILE_FUNCTION)
+#undef PROFILE_FUNCTION
+    return areComplete ? std::optional(functions) : std::nullopt;
+}
+
+struct Agreement {
+    uint32_t version;
+    ProfileOffer offer;
+};
+
+// The library may name another version. One that comes up again ends the talk.
+std::optional<Agreement> Agree(const ProfileFunctions& functions) {
+    constexpr uint32_t kLastVersion = 2;
+    Agreement agreement{};
+    ProfileRequest request{1, nullptr, &agreement.offer};
+    for (uint32_t named = 0; request.version - 1 < kLastVersion && !(named >> request.version & 1);) {
+        agreement.version = request.version;
+        named |= 1u << request.version;
+        const uint32_t answer = Ask(functions.pfnGetAvailableProfile, request);
+        if (answer == kProfileDone) return agreement;
+        if (answer != kProfileOtherVersion) break;
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+uint32_t Ask(PfnProfileLibrary function, void* payload, uint32_t version) {
+    ProfileRequest request{version, nullptr, payload};
+    return Ask(function, request);
+}
+
+std::unique_ptr<LibraryProfile> FindLibraryProfile(const AdapterInfo& info) {
+    const platform::File file = RegisteredLibrary(KindOf(info));
+    if (!file.IsOpen()) return nullptr;
+    platform::Module library = platform::Module::Load(file);
+    const auto functions = FunctionsOf(library);
+    const auto agreement = functions ? Agree(*functions) : std::nullopt;
+    if (!agreement || !(agreement->offer.hasHooks || agreement->offer.hasParameters)) return nullptr;
+
+    std::move(library).Stay();  // calls may be on their way through its hooks at any time
+    const auto bytes = static_cast<int32_t>(Ask(functions->pfnCalculateDeviceSize, nullptr, 0));
+    return std::unique_ptr<LibraryProfile>(new LibraryProfile{*functions, agreement->version, agreement->offer,
+                                                              RoundUp(static_cast<uint32_t>(std::max(bytes, 0)), 16u)});
+}
+
+ProfileParameters FetchParameters(const LibraryProfile& library, ProfileCategory category) {
+    constexpr uint32_t kMostRecords = 65536;
+    std::array<ProfileParameter, 3> room{};
+    ProfileParameters parameters;
+    if (!library.HasParameters()) return parameters;
+    uint32_t count;
+    do {
+        ProfileParameterQuery query{category,    0,           static_cast<uint32_t>(parameters.records.size()),
+                                    room.size(), room.data(), sizeof room};
+        count = Ask(library.functions.pfnGetParameters, &query);
+        if (count > room.size()) return parameters;  // a failure, which may look like a large number
+        parameters.records.insert(parameters.records.end(), room.begin(), room.begin() + count);
+    } while (count == room.size() && parameters.records.size() < kMostRecords);
+    parameters.areComplete = count < room.size();
+    return parameters;
+}

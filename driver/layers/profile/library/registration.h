@@ -1,0 +1,15 @@
+// Whoever installs a profile library registers it with the user, once for each application and with everything
+// encrypted. The key, and who may publish such a library, are settings of the machine.
+#pragma once
+
+#include "platform/file.h"
+
+#include <string>
+
+// The running executable as the library knows it: in lower case, without folder and extension.
+std::string ExecutableName();
+
+enum class GpuKind : uint8_t { Integrated, Discrete };
+
+// The library that is registered for this process, checked and closed to writers. Not open where there is none.
+platform::File RegisteredLibrary(GpuKind gpu);

@@ -1,0 +1,32 @@
+// Settings for the compilation of single shaders, or of all of one stage: those that the profile library has for this
+// process, or the driver's own.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+struct LibraryProfile;
+
+struct StageSettings {
+    static constexpr uint32_t kNone = 0xFFFFFFFF;
+    static constexpr uint32_t kOnlyOfShaders = 0xFFFFFFFE;  // the stage has no setting for others
+
+    struct OfShader {
+        uint32_t stage;
+        uint64_t shader;  // its hash
+        uint32_t value = kNone;
+
+        friend bool operator==(const OfShader&, const OfShader&) = default;
+    };
+
+    // By shader types, as everywhere.
+    std::array<uint32_t, 6> ofStages{kNone, kNone, kNone, kNone, kNone, kNone};
+    std::vector<OfShader> ofShaders{};
+
+    friend bool operator==(const StageSettings&, const StageSettings&) = default;
+};
+
+// Null is no library.
+StageSettings FindStageSettings(const LibraryProfile* library, std::string_view application);
