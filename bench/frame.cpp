@@ -1,5 +1,6 @@
 // What the driver needs for clears, copies, uploads and a frame, against copying the bytes that it submits for them.
 #include "bench/ratio.h"
+#include "driver/adapter/adapter.h"
 #include "driver/core/family.h"
 #include "host/runtime/swap_chain.h"
 

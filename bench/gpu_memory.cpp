@@ -3,6 +3,7 @@
 #include "driver/core/memory/gpu_access.h"
 
 #include "bench/ratio.h"
+#include "driver/adapter/adapter.h"
 #include "host/runtime/device.h"
 
 #include <vector>

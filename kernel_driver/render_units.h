@@ -1,7 +1,7 @@
 // How many units the render core has, where compute work has to know. Adapters that say nothing have 0.
 #pragma once
 
-#include "kernel_driver/adapter_info.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace adapter_info {
 

@@ -2,6 +2,7 @@
 #include "bench/counting/measure.h"
 #include "bench/drawn_scene.h"
 #include "host/runtime/swap_chain.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <thread>
 #include <vector>

@@ -1,6 +1,7 @@
 #include "driver/adapter/capabilities.h"
 
 #include "driver/adapter/adapter.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
 #include <array>

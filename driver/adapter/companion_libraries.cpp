@@ -1,5 +1,6 @@
 #include "driver/adapter/companion_libraries.h"
 
+#include "kernel_driver/adapter_fields.h"
 #include "platform/loaded_modules.h"
 #include "platform/process.h"
 

@@ -1,6 +1,7 @@
 #include "driver/adapter/layers.h"
 
 #include "driver/adapter/adapter.h"
+#include "kernel_driver/adapter_fields.h"
 #include "platform/loaded_modules.h"
 
 namespace {

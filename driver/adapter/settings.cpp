@@ -1,6 +1,7 @@
 #include "driver/adapter/settings.h"
 
 #include "driver/layers/profile/applications/identity.h"
+#include "kernel_driver/adapter_fields.h"
 #include "platform/registry.h"
 
 #include <algorithm>
@@ -59,14 +60,10 @@ Settings3D ReadSettings3D(const AdapterInfo& info) {
 
 Switches ReadSwitches() {
     constexpr std::pair<std::string_view, uint32_t Switches::*> kSwitches[] = {
-        {"RenderCompression", &Switches::renderCompression},
-        {"HierarchicalDepth", &Switches::hierarchicalDepth},
-        {"LinearTargetAlias", &Switches::linearTargetAlias},
-        {"Anisotropy", &Switches::anisotropy},
-        {"NoNegativeLodBias", &Switches::noNegativeLodBias},
-        {"FlipWaits", &Switches::flipWaits},
-        {"PresentPacing", &Switches::presentPacing},
-        {"TessellationPercent", &Switches::tessellationPercent},
+        {"RenderCompression", &Switches::renderCompression}, {"HierarchicalDepth", &Switches::hierarchicalDepth},
+        {"LinearTargetAlias", &Switches::linearTargetAlias}, {"Anisotropy", &Switches::anisotropy},
+        {"NoNegativeLodBias", &Switches::noNegativeLodBias}, {"FlipWaits", &Switches::flipWaits},
+        {"PresentPacing", &Switches::presentPacing},         {"TessellationPercent", &Switches::tessellationPercent},
     };
     Switches switches;
     const auto key = RegistryKey::Open(Hive::LocalMachine, kSwitchesKey);

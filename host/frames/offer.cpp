@@ -1,6 +1,7 @@
 #include "host/frames/offer.h"
 
 #include "companions/surface_layout.h"
+#include "kernel_driver/adapter_fields.h"
 #include "platform/loaded_modules.h"
 #include "platform/registry.h"
 

@@ -3,6 +3,7 @@
 #include "host/frames/png_file.h"
 #include "host/frames/scene.h"
 #include "host/runtime/swap_chain.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <filesystem>
 #include <iostream>

@@ -1,5 +1,7 @@
 #include "host/kernel/default_adapter.h"
 
+#include "kernel_driver/adapter_fields.h"
+
 namespace host {
 namespace {
 

@@ -1,6 +1,7 @@
 #include "host/kernel/kernel.h"
 
 #include "host/kernel/faults.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <cstring>
 #include <utility>

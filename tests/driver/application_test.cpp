@@ -1,5 +1,6 @@
 // An application that does everything at random finds the same in its resources, whatever its adapter can do and
 // however often its work is submitted.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
 #include "tests/random_seed.h"

@@ -1,5 +1,6 @@
 #include "driver/core/bindings/binding_table.h"
 
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/target_states.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"

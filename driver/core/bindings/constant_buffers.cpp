@@ -1,5 +1,6 @@
 #include "driver/core/bindings/constant_buffers.h"
 
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/set_functions.h"
 #include "driver/core/bindings/surface_states.h"
 #include "driver/core/device/entry_points.h"

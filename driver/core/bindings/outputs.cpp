@@ -1,7 +1,9 @@
 // Where drawing ends: render targets, the depth-stencil surfaces, and the unordered-access views that all graphics
 // stages see. One call sets them all.
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/set_functions.h"
 #include "driver/core/bindings/surface_states.h"
+#include "driver/core/bindings/target_states.h"
 #include "driver/core/bindings/unordered_access.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
@@ -10,6 +12,7 @@
 #include "driver/core/passes/clears/hierarchical_depth.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/views/view_surfaces.h"
+#include "driver/core/state/pipeline_facts.h"
 
 namespace CORE {
 namespace {

@@ -1,5 +1,6 @@
 #include "driver/core/bindings/push_constants.h"
 
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/commands/constants.h"

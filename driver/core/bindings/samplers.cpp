@@ -1,7 +1,9 @@
 // How shaders sample textures. A stage has one table of samplers, which is always written whole.
 #include "driver/common/round_up.h"
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/set_functions.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/shaders/stages/bound_compute.h"
 #include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/state/state_objects.h"
 

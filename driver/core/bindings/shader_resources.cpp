@@ -1,4 +1,5 @@
 // Textures and buffers that shaders read through views.
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/set_functions.h"
 #include "driver/core/bindings/surface_states.h"
 #include "driver/core/device/entry_points.h"

@@ -2,6 +2,7 @@
 
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/passes/clears/clear_value.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -69,7 +70,7 @@ DepthStencilSurfaces RelocateDepthStencil(Device& device, Resource& resource, De
 }
 
 void TrackSurfaceFormatChange(Device& device, Resource& resource) {
-    if (!device.adapter.info.Has(adapter_info::kFormatChangeInvalidates)) return;
+    if (!device.info.Has(adapter_info::kFormatChangeInvalidates)) return;
     const SurfaceFormat format = resource.surfaceState.Format();
     const bool changed = resource.passFormat && *resource.passFormat != format;
     if (kFamily == Family::Kin9 && changed) EmitBarrier(device, Barrier::TextureInvalidate);

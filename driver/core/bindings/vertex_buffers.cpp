@@ -4,6 +4,7 @@
 #include "driver/core/hardware/commands/vertex_input.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/resources/resource.h"
+#include "driver/core/state/pipeline_facts.h"
 
 #include <span>
 

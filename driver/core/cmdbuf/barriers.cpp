@@ -1,7 +1,9 @@
 #include "driver/core/cmdbuf/barriers.h"
 
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/memory/gpu_access.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
 
@@ -58,7 +60,7 @@ void EmitPostSyncWrite(Device& device, uint32_t flags, GpuAllocation& target, ui
 
 void ForceBarrier(Device& device, Barrier barrier) {
     CommandBuffer& commands = device.commands;
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     const BarrierRow row = RowFor(info, barrier);
     if (barrier == Barrier::ReadCacheInvalidate) EmitBarrier(device, Barrier::CsStall);
     if (kFamily == Family::Kin9 && row.flags & VertexFetchInvalidate && info.Has(adapter_info::kInvalidatesAfterEmpty))

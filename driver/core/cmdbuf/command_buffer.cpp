@@ -1,10 +1,12 @@
 #include "driver/core/cmdbuf/command_buffer.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/indirect_draws.h"
 #include "driver/core/cmdbuf/layout_commands.h"
 #include "driver/core/cmdbuf/submission_log.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <bit>
 
@@ -41,7 +43,7 @@ void PartitionPushConstants(Device& device, StageMask stages) {
 
 HRESULT OpenCommandBuffer(Device& device) {
     CommandBuffer& commands = device.commands;
-    commands.batchMemoryBudget = BatchMemoryBudget(device.adapter.info);
+    commands.batchMemoryBudget = BatchMemoryBudget(device.info);
     if (device.adapter.switches.flipWaits) commands.submitData.pipeline = kPipelineFlipWaits;
     if (const HRESULT hr = CreateInternalAllocation(device, AllocationKind::DataBlob, kMarkersSize, commands.markers);
         Failed(hr))

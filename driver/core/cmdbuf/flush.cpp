@@ -4,6 +4,7 @@
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
+#include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/cmdbuf/indirect_draws.h"
 #include "driver/core/cmdbuf/start_state.h"
 #include "driver/core/device/tool_link.h"
@@ -12,6 +13,7 @@
 #include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/compiler/compile_priorities.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -31,7 +33,7 @@ void EmitMarkForTool(Device& device) {
 void EmitEndOfBatch(Device& device) {
     CommandBuffer& commands = device.commands;
     if (kFamily == Family::Kin9 && (commands.submitData.pipeline & kPipelineUseMask) == kPipelineGpgpu &&
-        device.adapter.info.Has(adapter_info::kPreemptAfterCompute)) {
+        device.info.Has(adapter_info::kPreemptAfterCompute)) {
         EmitBarrier(device, Barrier::FullCacheFlush);
         commands.stream.Write(MediaStateFlush{}, MiArbCheck{});
     }

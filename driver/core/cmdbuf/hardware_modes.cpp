@@ -4,6 +4,7 @@
 #include "driver/core/device/device.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/hardware/commands/pipe_control.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
 

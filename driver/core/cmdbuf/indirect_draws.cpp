@@ -2,6 +2,7 @@
 
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch_memory.h"
+#include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/hardware/commands/compute.h"
 #include "driver/core/hardware/commands/constants.h"
 #include "driver/core/hardware/records/interface_descriptor.h"

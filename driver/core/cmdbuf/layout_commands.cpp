@@ -2,6 +2,7 @@
 // through these functions, which write one command each.
 #include "driver/core/cmdbuf/layout_commands.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/commands/mi.h"

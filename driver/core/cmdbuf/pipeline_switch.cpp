@@ -5,6 +5,7 @@
 #include "driver/core/hardware/commands/compute.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/hardware/commands/pipe_control.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -40,7 +41,7 @@ void SetPipelineMode(Device& device, uint32_t value) {
 }
 
 void DivideL3(Device& device, uint32_t partition) {
-    const bool flushAround = kFamily == Family::Kin9 && device.adapter.info.Has(adapter_info::kDataFlushAroundL3);
+    const bool flushAround = kFamily == Family::Kin9 && device.info.Has(adapter_info::kDataFlushAroundL3);
     EmitBarrier(device, Barrier::CsStall);
     if (flushAround) device.commands.stream.Write(PipeControl{DataCacheFlush});
     LoadRegister(device, Register::L3Partition, partition);
@@ -51,7 +52,7 @@ void DivideL3(Device& device, uint32_t partition) {
 
 void DivideL3ForCompute(Device& device) {
     CommandBuffer& commands = device.commands;
-    const bool withBit9 = kFamily == Family::Kin9 && !device.adapter.info.Has(adapter_info::kL3ComputeBit9Off);
+    const bool withBit9 = kFamily == Family::Kin9 && !device.info.Has(adapter_info::kL3ComputeBit9Off);
     commands.l3HasSharedMemory = commands.computeSharedMemory;
     DivideL3(device, L3PartitionForGpgpu(commands.l3HasSharedMemory) | (withBit9 ? kL3GpgpuBit9 : 0));
     SetPipelineMode(device, kPipelineModeGpgpu);
@@ -89,7 +90,7 @@ bool SwitchPipeline(Device& device) {
         LoadRegister(device, Register::BeforeGpgpu, 0);
     }
     Select(device, Pipeline::Gpgpu);
-    if (device.adapter.info.Has(adapter_info::kDummyMediaState)) ResetMediaState(device);
+    if (device.info.Has(adapter_info::kDummyMediaState)) ResetMediaState(device);
     DivideL3ForCompute(device);
     commands.submitData.pipeline = (commands.submitData.pipeline & ~kPipelineUseMask) | kPipelineGpgpu;
     if (device.traits.computePreemption != 0) commands.submitData.content |= kContentContextSave;

@@ -2,8 +2,10 @@
 #pragma once
 
 #include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/hardware/commands/primitive.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 
@@ -11,8 +13,7 @@ namespace CORE {
 [[gnu::always_inline]] inline void WritePrimitive(Device& device, const Primitive& primitive) {
     constexpr uint32_t kStallPeriod = 32;
     CommandBuffer& commands = device.commands;
-    const bool stall =
-        device.adapter.info.Has(adapter_info::kPeriodicStall) && ++device.modes.primitives % kStallPeriod == 0;
+    const bool stall = device.info.Has(adapter_info::kPeriodicStall) && ++device.modes.primitives % kStallPeriod == 0;
     if (stall) [[unlikely]]
         commands.stream.Write(PipeControl{CsStall});
     commands.submitData.content |= device.modes.contentOfDraws;

@@ -4,6 +4,7 @@
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/start_state.h"
+#include "driver/core/state/pipeline_facts.h"
 
 namespace CORE {
 namespace {

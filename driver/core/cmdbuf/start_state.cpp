@@ -10,6 +10,7 @@
 #include "driver/core/hardware/records/surface_state.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/compiler/system_routine.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -36,7 +37,7 @@ StateBaseAddress HeapBases(const Device& device) {
 }
 
 void EmitStartRegisters(Device& device) {
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     const auto load = [&](Register target, uint32_t value) {
         EmitBarrier(device, Barrier::CsStall);
         device.commands.stream.Write(MiLoadRegisterImm{target, value});
@@ -97,7 +98,7 @@ void SwitchPoolsOff(Device& device) {
 void EmitHeapBases(Device& device) {
     CommandBuffer& commands = device.commands;
     const bool onGpgpu = commands.pipeline == Pipeline::Gpgpu;
-    const bool bySwitching = onGpgpu && device.adapter.info.Has(adapter_info::kBaseAddressOn3D);
+    const bool bySwitching = onGpgpu && device.info.Has(adapter_info::kBaseAddressOn3D);
 
     if (commands.surfaceHeap.base != 0 || commands.bindingTablePool.base != 0)
         EmitBarrier(device, Barrier::FullCacheFlush);
@@ -118,7 +119,7 @@ void WriteNullSurfaces(Device& device) {
     };
     SurfaceState surface;
     write(surface, kNullSurface);
-    if (kFamily == Family::Kin9 && device.adapter.info.Has(adapter_info::kSecondNullSurface)) {
+    if (kFamily == Family::Kin9 && device.info.Has(adapter_info::kSecondNullSurface)) {
         surface.Set<surface::kTileMode>(TileMode::TileY);
         write(surface, kTiledNullSurface);
     }

@@ -1,5 +1,6 @@
-#include "driver/core/device/device.h"
+#include "driver/core/device/whole_device.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/common/exceptions.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/core_interface.h"
@@ -12,6 +13,7 @@
 #include "driver/core/resources/cpu_access/upload_buffer.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/shadercache/shader_cache.h"
+#include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/escapes.h"
 #include "platform/loaded_modules.h"
 #include "platform/process.h"
@@ -65,7 +67,7 @@ void CloseContext(Device& device) {
 
 // A device works without a cache as well.
 void OpenShaderCache(Device& device) try {
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     if (info.Has(adapter_info::kNoShaderCache)) return;
     const auto location = info.Get(adapter_info::kBusDeviceFunction);
     const ShaderCache::DeviceIdentifier identity{
@@ -86,7 +88,7 @@ HRESULT Open(Device& device) {
     if (const HRESULT hr = OpenCommandBuffer(device); Failed(hr)) return hr;
     if (const HRESULT hr = OpenQueries(device); Failed(hr)) return hr;
     if (const HRESULT hr = AnnounceToKernelDriver(device); Failed(hr)) return hr;
-    if (device.adapter.switches.presentPacing && device.adapter.info.Has(adapter_info::kPacesPresents))
+    if (device.adapter.switches.presentPacing && device.info.Has(adapter_info::kPacesPresents))
         device.pacing = std::make_unique<PresentPacing>();
     if (const TrazoToolCallbacks* tool = AttachedTool()) {
         device.tool = std::make_unique<ToolLink>(device, *tool);
@@ -98,16 +100,25 @@ HRESULT Open(Device& device) {
 
 }  // namespace
 
-Device::Device(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& arguments)
-    : adapter(owner),
+Device::Device(const DeviceParts& parts, Adapter& owner, const D3D11DDIARG_CREATEDEVICE& arguments)
+    : DeviceParts(parts),
+      adapter(owner),
+      info(owner.info),
       runtime(owner.info.Get(adapter_info::kRuntimeAdapter), arguments),
       traits(TraitsOf(owner.info, arguments.Flags)),
-      modes(owner.info),
-      submittedModes(modes),
       extensions(std::make_unique<Extensions>()),
       shaderCache(std::make_unique<ShaderCacheHandle>()) {}
 
-Device::~Device() {
+Device::~Device() = default;
+
+WholeDevice::WholeDevice(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& arguments)
+    : Device({live_, modes_, submittedModes_, targetStates_, facts_, bindings_, compute_, kernelOffsets_, lastPass_,
+              resources_, video_, queries_},
+             owner, arguments),
+      modes_(owner.info),
+      submittedModes_(modes_) {}
+
+WholeDevice::~WholeDevice() {
     if (commands.submittedOnce) WaitForFence(*this, commands.lastSubmittedFence);
     if (created) LetRuntimeCatchUp(*this);
     CloseQueries(*this);
@@ -133,9 +144,9 @@ HRESULT DDI_CALL CreateDevice(D3D10DDI_HADAPTER hAdapter, D3D11DDIARG_CREATEDEVI
 
     // Destroys what a failure leaves behind.
     struct Destroy {
-        void operator()(Device* device) const { device->~Device(); }
+        void operator()(WholeDevice* device) const { device->~WholeDevice(); }
     };
-    std::unique_ptr<Device, Destroy> device(new (&place) Device(AdapterFrom(hAdapter), *arguments));
+    std::unique_ptr<WholeDevice, Destroy> device(new (&place) WholeDevice(AdapterFrom(hAdapter), *arguments));
     device->layerWords = layerWords;
     if (device->adapter.info.Has(adapter_info::kMetricsLayer))
         device->metrics = std::make_unique<MetricsLink>(MetricsLibraryOf(arguments->hDrvDevice));
@@ -158,7 +169,7 @@ const CoreInterface kCoreInterface = {CalcPrivateDeviceSize, CreateDevice};
 // --- device functions ----------------------------------------------------------------------------------------------
 
 void DDI_CALL DestroyDevice(D3D10DDI_HDEVICE hDevice) {
-    DeviceFrom(hDevice).~Device();
+    static_cast<WholeDevice&>(DeviceFrom(hDevice)).~WholeDevice();
 }
 
 void DDI_CALL RelocateDeviceFuncs(D3D10DDI_HDEVICE hDevice, D3D11DDI_DEVICEFUNCS* pNewDeviceFuncs) {

@@ -1,40 +1,42 @@
-// One device and all that it does: each folder's part, and what several of them share.
+// One device: what nearly everybody needs of it, and the way to each folder's part.
 #pragma once
 
-#include "driver/adapter/adapter.h"
-#include "driver/core/bindings/bindings.h"
-#include "driver/core/bindings/target_states.h"
 #include "driver/core/cmdbuf/command_buffer.h"
-#include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/device/errors.h"
 #include "driver/core/device/handles.h"
-#include "driver/core/device/live_functions.h"
 #include "driver/core/device/runtime_link.h"
-#include "driver/core/device/video_link.h"
 #include "driver/core/draw/draw_state.h"
 #include "driver/core/memory/memory.h"
-#include "driver/core/passes/pass_in_force.h"
-#include "driver/core/queries/queries.h"
-#include "driver/core/resources/resource_counts.h"
 #include "driver/core/shaders/stages/bound_shaders.h"
 #include "driver/core/stage.h"
-#include "driver/core/state/pipeline_facts.h"
 
 #include <array>
 #include <atomic>
 #include <memory>
 
 class ShaderCacheHandle;
+struct Adapter;
 
 namespace CORE {
 
 class CallRecorder;
+class LiveFunctions;
 class ToolLink;
+struct Bindings;
+struct BoundCompute;
 struct Extensions;
+struct HardwareModes;
+struct KernelOffsets;
 struct MetricsLink;
+struct PassInForce;
+struct PipelineFacts;
 struct PresentPacing;
+struct Queries;
+struct ResourceCounts;
 struct ShaderCompiler;
+struct TargetStates;
 struct UploadBuffer;
+struct VideoLink;
 
 // What the adapter decides once for the device's life.
 struct DeviceTraits {
@@ -76,17 +78,36 @@ struct StateMarks {
     }
 };
 
-struct Device {
-    Device(Adapter& adapter, const D3D11DDIARG_CREATEDEVICE& arguments);
+// Belongs to the layers above; never touched here.
+struct LayersPlace {
+    alignas(16) std::array<uint32_t, 4> layerWords{};
+};
+
+// Parts of which a change concerns only those who include their header. They lie behind the device (whole_device.h).
+struct DeviceParts {
+    LiveFunctions& live;
+    HardwareModes& modes;
+    HardwareModes& submittedModes;  // those that the GPU has for certain
+    TargetStates& targetStates;     // Kin11
+    PipelineFacts& facts;
+    Bindings& bindings;
+    BoundCompute& compute;
+    KernelOffsets& kernelOffsets;
+    PassInForce& lastPass;
+    ResourceCounts& resources;
+    VideoLink& video;  // from the first request for video functions on
+    Queries& queries;
+};
+
+struct Device : LayersPlace, DeviceParts {
+    Device(const DeviceParts& parts, Adapter& adapter, const D3D11DDIARG_CREATEDEVICE& arguments);
     ~Device();
     Device(const Device&) = delete;
     Device& operator=(const Device&) = delete;
 
-    alignas(16) std::array<uint32_t, 4> layerWords{};  // belong to the layers above; never touched here
-
     Adapter& adapter;
+    const AdapterInfo& info;
     RuntimeLink runtime;
-    LiveFunctions live;
     DeviceTraits traits;
     bool created = false;               // until then failures are the result of the creation, and not reported
     std::atomic<bool> removed = false;  // the GPU is gone: nothing is written or submitted any more
@@ -96,29 +117,18 @@ struct Device {
     // The first is destroyed last: all others may own memory.
     Memory memory;
     CommandBuffer commands;
-    HardwareModes modes;
-    HardwareModes submittedModes;  // those that the GPU has for certain
-    TargetStates targetStates;     // Kin11
     StateMarks marks;
-    PipelineFacts facts;
-    Bindings bindings;
-    BoundCompute compute;
     BoundShaders shaders;
     DrawState draws;
-    KernelOffsets kernelOffsets{};
-    PassInForce lastPass;
-    ResourceCounts resources;
     std::unique_ptr<CallRecorder> recorder;          // from the first dispatch on
     std::unique_ptr<UploadBuffer> uploads;           // from the first upload on
     std::unique_ptr<Extensions> extensions;          // what applications ask beyond the interface
     std::unique_ptr<PresentPacing> pacing;           // where the application's profile asks for it
     std::unique_ptr<MetricsLink> metrics;            // below the metrics layer
-    VideoLink video;                                 // from the first request for video functions on
     std::unique_ptr<ToolLink> tool;                  // while an instrumentation tool is attached
     std::unique_ptr<ShaderCacheHandle> shaderCache;  // empty then, since the tool wants to see each shader compiled
     std::unique_ptr<ShaderCompiler> compiler;        // and the threads that use it
 
-    Queries queries;
     bool predicationEnabled = false;                    // draws and dispatches obey the application's predicate
     std::array<uint8_t, 3> displaysWithoutFastClear{};  // Kin9: those that can't show a surface before its resolve
 };
@@ -128,9 +138,5 @@ inline Device& DeviceFrom(D3D10DDI_HDEVICE handle) {
     const auto address = (reinterpret_cast<uintptr_t>(handle.pDrvPrivate) + 15) & ~uintptr_t{15};
     return *reinterpret_cast<Device*>(address);
 }
-
-// What the runtime reserves for a device.
-inline constexpr uint32_t kPrivateDeviceSize = ByFamily(22560u, 23200u);
-static_assert(sizeof(Device) + 15 <= kPrivateDeviceSize);
 
 }  // namespace CORE

@@ -1,5 +1,6 @@
 #include "driver/core/device/errors.h"
 
+#include "driver/adapter/tracing.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/function_tables.h"

@@ -2,6 +2,7 @@
 
 #include "driver/common/round_up.h"
 #include "driver/core/device/device.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 
@@ -10,7 +11,7 @@ ToolLink::ToolLink(Device& device, const TrazoToolCallbacks& tool)
       device_(device),
       tool_(tool),
       record_{.platform = ByFamily(2, 4),
-              .platformWord = device.adapter.info.Get(adapter_info::kPlatformWord540),
+              .platformWord = device.info.Get(adapter_info::kPlatformWord540),
               .toolHandle = 0} {
     if (tool_.deviceCreated) tool_.deviceCreated(static_cast<InstrumentedDevice*>(this), &record_, &record_.toolHandle);
 }

@@ -1,5 +1,6 @@
 #include "driver/core/device/video_link.h"
 
+#include "driver/adapter/companion_libraries.h"
 #include "driver/common/exceptions.h"
 #include "driver/core/device/device.h"
 
@@ -25,7 +26,7 @@ HRESULT DDI_CALL RetrieveSubObject(D3D10DDI_HDEVICE hDevice, UINT id, SIZE_T par
                                    SIZE_T outputSize, void* pOutput) try {
     if (id < kFirstVideoId || id > kLastVideoId) return E_INVALIDARG;
     Device& device = DeviceFrom(hDevice);
-    if (const HRESULT hr = Open(device.adapter.info, device.video); Failed(hr)) return hr;
+    if (const HRESULT hr = Open(device.info, device.video); Failed(hr)) return hr;
     return device.video.device.retrieveSubObject(hDevice, id, paramSize, pParams, outputSize, pOutput);
 } catch (...) {
     return ResultOfException();

@@ -4,6 +4,7 @@
 #include "driver/core/bindings/set_functions.h"
 #include "driver/core/bindings/unordered_access.h"
 #include "driver/core/shaders/shader_object.h"
+#include "driver/core/shaders/stages/bound_compute.h"
 
 namespace CORE {
 namespace {

@@ -14,8 +14,10 @@
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/shader_object.h"
+#include "driver/core/shaders/stages/bound_compute.h"
 #include "driver/core/shaders/stages/compute_binding.h"
 #include "driver/core/stage_traits.h"
+#include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/render_units.h"
 
 namespace CORE {
@@ -119,8 +121,7 @@ constexpr WalkerRegister kWalkerRegisters[] = {
 
 void SetWalkerRegisters(Device& device, uint32_t width, uint32_t WalkerRegister::*value) {
     for (const WalkerRegister& one : kWalkerRegisters) {
-        if (!device.adapter.info.Has(one.flag) || (one.onlyWide && Simd{static_cast<uint8_t>(width)} != Simd::k32))
-            continue;
+        if (!device.info.Has(one.flag) || (one.onlyWide && Simd{static_cast<uint8_t>(width)} != Simd::k32)) continue;
         if (kFamily == Family::Kin11 && one.target == Register::DispatchControl) continue;
         if (one.onlyWide) EmitBarrier(device, Barrier::CsStall);
         device.commands.stream.Write(MiLoadRegisterImm{one.target, one.*value});
@@ -135,7 +136,7 @@ void WriteWalker(Device& device, const CompiledComputeProgram& program, GpgpuWal
     device.commands.stream.Write(walker);
     ForgetBarriers(device);
     SetWalkerRegisters(device, program.width, &WalkerRegister::afterwards);
-    if (kFamily == Family::Kin9 && device.adapter.info.Has(adapter_info::kPreemptAfterCompute))
+    if (kFamily == Family::Kin9 && device.info.Has(adapter_info::kPreemptAfterCompute))
         device.commands.stream.Write(MediaStateFlush{});
 
     // The thread set-up took the place of the constants of drawing.
@@ -218,7 +219,7 @@ void RunIndirectDispatch(Device& device, D3D10DDI_HRESOURCE hArguments, uint32_t
     const BufferRest counts = RestOf(device, hArguments, offset);
     std::array registers = kGroupCounts;
     if (program.swapsGroups) std::swap(registers[0], registers[1]);
-    const bool isGuarded = device.adapter.info.Has(adapter_info::kDispatchesEmptyGroups);
+    const bool isGuarded = device.info.Has(adapter_info::kDispatchesEmptyGroups);
     LoadArguments(device, counts, registers);
     if (isGuarded) GuardEmptyGroups(device, counts);
     WriteWalker(device, program,

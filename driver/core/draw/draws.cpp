@@ -9,6 +9,7 @@
 #include "driver/core/draw/validation.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/state/pipeline_facts.h"
 
 namespace CORE {
 

@@ -4,6 +4,7 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/cmdbuf/state_place.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/extensions/draw_requests.h"
 #include "driver/core/memory/gpu_access.h"
@@ -11,6 +12,7 @@
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/shaders/stages/vertex_space.h"
 #include "driver/core/stage_traits.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <bit>
 #include <optional>
@@ -156,7 +158,7 @@ bool IsWantedEarly(const Device& device) {
     const CommandBuffer& commands = device.commands;
     return commands.stream.Offset() > kWorthSubmitting &&
            commands.lastSubmittedFence <= CompletedFence(device.memory) + 1 &&
-           !(kFamily == Family::Kin11 && device.adapter.info.Has(adapter_info::kNoEarlySubmission));
+           !(kFamily == Family::Kin11 && device.info.Has(adapter_info::kNoEarlySubmission));
 }
 
 // Of what a batch may hold beside its commands.
@@ -168,7 +170,7 @@ bool IsNearlyFull(const CommandBuffer& commands) {
 // Whether every draw needs more than its primitive, even if nothing changes.
 bool NeedsMoreEachTime(const Device& device) {
     return device.tool || device.shaders.writeUavs || RepeatsHullStage(device) || AwaitsPrograms(device) ||
-           device.adapter.info.Has(adapter_info::kPeriodicStall);
+           device.info.Has(adapter_info::kPeriodicStall);
 }
 
 // Everything that this draw needed is in the batch now.

@@ -5,6 +5,7 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/primitive.h"
 #include "driver/core/device/device.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 
@@ -30,8 +31,7 @@ inline constexpr uint32_t kPrimitiveBytes = 512;
 // The primitive as it has to be for what is bound now.
 [[gnu::always_inline]] inline Primitive AsBound(const Device& device, Primitive primitive) {
     const StageMask writers = device.shaders.writeUavs;
-    const bool onlyBeforePixels =
-        kFamily == Family::Kin11 && device.adapter.info.Has(adapter_info::kPixelUavsNeedNoCoherency);
+    const bool onlyBeforePixels = kFamily == Family::Kin11 && device.info.Has(adapter_info::kPixelUavsNeedNoCoherency);
     primitive.predicated = device.predicationEnabled;
     primitive.uavCoherency = onlyBeforePixels ? writers && !(writers & MaskOf(Stage::Pixel)) : writers != 0;
     return primitive;

@@ -1,5 +1,6 @@
 #include "driver/core/dxgi/frame_activity.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/memory/cpu_access.h"
 #include "driver/core/passes/slice_surface.h"

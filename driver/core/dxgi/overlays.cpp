@@ -4,6 +4,7 @@
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/resource.h"
+#include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/escapes.h"
 
 #include <span>
@@ -49,7 +50,7 @@ constexpr ColorSpaces kHdr10 = 1 << 12;
 constexpr ColorSpaces kStudioYCbCr = 1 << 8 | 1 << 10;
 
 ColorSpaces ColorSpacesOf(const Device& device, DXGI_FORMAT format) {
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     switch (format) {
         case DXGI_FORMAT_R10G10B10A2_UNORM: {
             const bool showsHdr = info.Has(adapter_info::kHdrOverlays) && info.Has(adapter_info::kHdr10Overlays);

@@ -1,6 +1,7 @@
 #include "driver/core/dxgi/present_steps.h"
 
 #include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/passes/resolves/multisample_resolve.h"
 #include "driver/core/passes/settling.h"
 #include "kernel_driver/escapes.h"

@@ -1,5 +1,6 @@
 // Reads what applications pass in place of a new resource's contents.
 #include "driver/core/extensions/extensions.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
 #include <array>
@@ -74,7 +75,7 @@ Request Read(const RequestRecord& record) {
 // The next object finds it, unless the device obeys at once. False when nobody can ask for that.
 bool Accept(Device& device, const RequestRecord& record, const std::atomic<bool>& isKept) {
     Request request = Read(record);
-    const RequestRow* const row = FindRequest(device.adapter.info, record.Tag(), request);
+    const RequestRow* const row = FindRequest(device.info, record.Tag(), request);
     if (!row) return false;
     if (!isKept) return true;
     request.target = row->target;
@@ -91,7 +92,7 @@ bool Obey(Device& device, RequestRecord& record) {
     if (record.Tag() == RequestTag::Capabilities) return AnswerCapabilities(device, record);
     if (record.Tag() == RequestTag::SecondCapabilities) return AnswerSecondCapabilities(device, record);
     if (record.Tag() != RequestTag::Resource && record.Code() == state_request::kDescribeAdapter)
-        return DescribeAdapter(device.adapter.info, record);
+        return DescribeAdapter(device.info, record);
 
     if (record.Tag() == RequestTag::FirstState) extensions.keepsEarlyRequests = true;
     const bool isEarly = record.Tag() == RequestTag::FirstState || record.Tag() == RequestTag::SecondState;

@@ -1,4 +1,5 @@
 // Maps and updates that speak of a resource's memory as it is, tiled and with its auxiliary data.
+#include "driver/adapter/adapter.h"
 #include "driver/core/extensions/extensions.h"
 #include "driver/core/extensions/resource_extension.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"

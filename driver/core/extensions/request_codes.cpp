@@ -1,6 +1,7 @@
 #include "driver/core/extensions/request_codes.h"
 
 #include "driver/core/extensions/extensions.h"
+#include "kernel_driver/adapter_fields.h"
 #include "platform/memory.h"
 
 #include <algorithm>

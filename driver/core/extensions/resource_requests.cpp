@@ -1,3 +1,4 @@
+#include "driver/adapter/adapter.h"
 #include "driver/core/cmdbuf/flush.h"
 #include "driver/core/extensions/extensions.h"
 #include "driver/core/extensions/resource_extension.h"

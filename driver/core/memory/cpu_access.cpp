@@ -1,5 +1,6 @@
 #include "driver/core/memory/cpu_access.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_access.h"
 

@@ -1,5 +1,6 @@
 #include "driver/core/memory/gpu_allocation.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/adapter/object_tracker.h"
 #include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_access.h"

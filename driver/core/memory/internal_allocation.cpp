@@ -1,5 +1,6 @@
 #include "driver/core/memory/internal_allocation.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/common/copy.h"
 #include "driver/common/round_up.h"
 #include "driver/core/device/device.h"

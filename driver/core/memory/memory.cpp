@@ -1,7 +1,9 @@
 #include "driver/core/memory/memory.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/core/device/device.h"
 #include "driver/core/memory/offers.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
 
@@ -43,7 +45,7 @@ HRESULT CreatePagingQueue(const RuntimeLink& runtime, Memory& memory) {
 HRESULT OpenMemory(Device& device) {
     Memory& memory = device.memory;
     memory.runtime = &device.runtime;
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     memory.keepMapped = !info.Has(adapter_info::kNeverKeepMapped);
     memory.isAtCpuAddresses = info.GpuUsesCpuAddresses();
     if (memory.isAtCpuAddresses) memory.instructionBase = memory.generalStateBase = 0;

@@ -1,6 +1,8 @@
 #include "driver/core/passes/internal_pass.h"
 
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/surface_states.h"
+#include "driver/core/bindings/target_states.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/cmdbuf/primitive.h"
@@ -9,6 +11,8 @@
 #include "driver/core/hardware/records/blend.h"
 #include "driver/core/hardware/records/viewport.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/passes/pass_in_force.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -178,7 +182,7 @@ void InternalPass::StartState() {
 void InternalPass::WriteState() {
     CommandStream& stream = device_.commands.stream;
     stream.WriteReady(description_.commands.dwords);
-    if (device_.adapter.info.Has(adapter_info::kNoDomainCache)) stream.Write(DomainStage{.cacheDisable = true});
+    if (device_.info.Has(adapter_info::kNoDomainCache)) stream.Write(DomainStage{.cacheDisable = true});
     if (device_.traits.hardwareTables) {
         for (uint32_t stage = 0; stage < kGraphicsStages; ++stage)
             if (description_.gatherOff >> stage & 1) stream.Write(GatherConstants{Stage(stage)});
@@ -202,8 +206,7 @@ void InternalPass::WriteRecords() {
     commands.stream.Write(ScissorPointer{records.offset + kScissorAt},
                           SfClipViewportPointer{records.offset + kSfClipViewportAt},
                           CcViewportPointer{records.offset + kCcViewportAt});
-    if (kFamily == Family::Kin11 && device_.adapter.info.Has(adapter_info::kExtraState))
-        commands.stream.Write(ExtraState{});
+    if (kFamily == Family::Kin11 && device_.info.Has(adapter_info::kExtraState)) commands.stream.Write(ExtraState{});
     commands.stream.Write(BlendPointer{records.offset + kBlendAt}, ColorCalcPointer{records.offset + kColorCalcAt});
 
     if (description_.sampler) {
@@ -230,7 +233,7 @@ void InternalPass::WriteKernel() {
         offset = space.offset;
     }
 
-    const uint32_t threads = kFamily == Family::Kin11 ? device_.adapter.info.Get(adapter_info::kPixelThreads) : 0;
+    const uint32_t threads = kFamily == Family::Kin11 ? device_.info.Get(adapter_info::kPixelThreads) : 0;
     const uint32_t lastThread = threads < 2 ? 0 : threads / 2 - 1;
     device_.commands.stream.Write(PixelStageWithKernel{
         .ready = description_.commands.pixel,

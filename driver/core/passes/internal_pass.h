@@ -14,6 +14,7 @@
 #pragma once
 
 #include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/records/sampler.h"
 #include "driver/core/hardware/records/surface_state.h"

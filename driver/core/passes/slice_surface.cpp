@@ -1,5 +1,6 @@
 #include "driver/core/passes/slice_surface.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"

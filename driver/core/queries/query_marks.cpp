@@ -7,7 +7,9 @@
 #include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/queries/metrics_queries.h"
+#include "driver/core/queries/queries.h"
 #include "driver/core/queries/query_object.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -74,7 +76,7 @@ void SetCounting(Device& device, QueryObject& query, bool isCounting) {
     if (query.kind.measure != Measure::SampleCount || query.isCounting == isCounting) return;
     query.isCounting = isCounting;
     device.queries.countingSamples += isCounting ? 1 : -1;
-    if (device.queries.countingSamples != 0 && device.adapter.info.Has(adapter_info::kResendsBlendForSampleCounts))
+    if (device.queries.countingSamples != 0 && device.info.Has(adapter_info::kResendsBlendForSampleCounts))
         device.marks.stateDirty |= MaskOf(StateGroup::Blend);
 }
 
@@ -106,7 +108,7 @@ void EndQuery(Device& device, D3D10DDI_HQUERY hQuery) {
     const bool isBegunAnew = query->begunIn != 0 && query->begunIn <= device.commands.lastRefusedFence;
     if (isBegunAnew) TakeSnapshot(device, *query, QueryObject::kBegin);
     TakeSnapshot(device, *query, query->EndOffset());
-    if (query->kind.measure == Measure::Statistics && device.adapter.info.Has(adapter_info::kStoresStatisticsLate))
+    if (query->kind.measure == Measure::Statistics && device.info.Has(adapter_info::kStoresStatisticsLate))
         ReadCountersBack(device, *query, query->EndOffset());
     EmitImmediateWrite(device, *query->memory.buffer, query->memory.offset + QueryObject::kEndReached, query->ends);
     query->lastUse = device.commands.batchFence;

@@ -5,6 +5,7 @@
 #include "driver/core/device/handles.h"
 #include "driver/core/extensions/object_registry.h"
 #include "driver/core/queries/query_kinds.h"
+#include "driver/core/queries/query_memory.h"
 
 namespace CORE {
 

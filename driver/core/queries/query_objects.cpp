@@ -3,12 +3,14 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/extensions/extensions.h"
 #include "driver/core/queries/metrics_queries.h"
+#include "driver/core/queries/queries.h"
 #include "driver/core/queries/query_object.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 
 HRESULT OpenQueries(Device& device) {
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     const auto words = info.Get(adapter_info::kInformationWords);
     device.queries.deviceInformation = {words[0], words[1], info.Get(adapter_info::kProductFamily),
                                         words[2], words[3], words[4]};

@@ -3,7 +3,9 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/queries/metrics_queries.h"
+#include "driver/core/queries/queries.h"
 #include "driver/core/queries/query_object.h"
+#include "kernel_driver/adapter_fields.h"
 #include "platform/clock.h"
 
 #include <cstring>
@@ -130,7 +132,7 @@ Result ResultOf(const Device& device, const QueryObject& query) {
             return {written != needed};
         }
         case Answer::Clock:
-            return {device.adapter.info.Get(adapter_info::kTimestampFrequency), FALSE};
+            return {device.info.Get(adapter_info::kTimestampFrequency), FALSE};
         case Answer::DeviceInformation:
             return WayTo(device.queries.deviceInformation.data());
         case Answer::LibraryResults:

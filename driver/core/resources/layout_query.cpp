@@ -1,4 +1,5 @@
 // What the runtime asks of an existing resource: where its texels lie, and how detailed a mip may be.
+#include "driver/adapter/adapter.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/resources/resource.h"

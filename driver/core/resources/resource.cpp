@@ -11,6 +11,7 @@
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/cpu_access/map_state.h"
 #include "driver/core/resources/pending_work.h"
+#include "driver/core/resources/resource_counts.h"
 
 #include <algorithm>
 #include <utility>

@@ -6,6 +6,7 @@
 #include "driver/core/passes/copies/uploads.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
 #include "driver/core/resources/pending_work.h"
+#include "driver/core/resources/resource_counts.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
 

@@ -1,5 +1,6 @@
 // Shader comments: the GPU code that the driver has made of a shader, as text for whoever wants to read it.
 #include "companions/disassembler.h"
+#include "driver/adapter/companion_libraries.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/shaders/compile_traits.h"
@@ -34,7 +35,7 @@ constexpr uint32_t PlatformFor(uint32_t productFamily) {
 // Empty when there is no disassembler, or it can't read the kernel.
 std::string Disassemble(Device& device, const Kernel& kernel) {
     platform::Module& library = device.compiler->disassembler;
-    if (!library) library = LoadCompanion(device.adapter.info, kDisassemblerLibrary);
+    if (!library) library = LoadCompanion(device.info, kDisassemblerLibrary);
     const auto create = library.Find<PfnCreateDisassembler>(kCreateDisassembler);
     const auto release = library.Find<PfnReleaseDisassembler>(kReleaseDisassembler);
     const auto disassemble = library.Find<PfnDisassemble>(kDisassemble);

@@ -1,6 +1,8 @@
 #include "driver/core/shaders/shader_object.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/common/hash.h"
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/device/device.h"
 #include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"

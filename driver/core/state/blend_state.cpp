@@ -2,7 +2,9 @@
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/hardware/commands/state_pointers.h"
+#include "driver/core/state/pipeline_facts.h"
 #include "driver/core/state/state_creation.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -53,7 +55,7 @@ BlendRecord RecordOf(const BlendDescription& description, bool independentAlphaO
 }
 
 HRESULT Translate(Device& device, const D3D11_1_DDI_BLEND_DESC& given, BlendState& state) {
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     const BlendDescription description(given);
     const BlendRecord record = RecordOf(description, info.Has(adapter_info::kIndependentAlphaOnDemand));
     const BlendTarget& first = record.targets[0];
@@ -123,7 +125,7 @@ void DDI_CALL SetBlendState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HBLENDSTATE hStat
     std::copy_n(pBlendFactor, facts.blendFactor.size(), facts.blendFactor.begin());
     const HeapSpace records = device.commands.dynamicHeap.Take(kColorCalcAt + SizeOf<ColorCalcRecord>, kStateAlignment);
     auto* const place = reinterpret_cast<uint32_t*>(records.cpu);
-    if (device.adapter.info.Has(adapter_info::kNoClampBeforeFloatBlend)) [[unlikely]]
+    if (device.info.Has(adapter_info::kNoClampBeforeFloatBlend)) [[unlikely]]
         StoreDwords(place, WithoutClamps(state->record, facts));
     else
         StoreDwords(place, state->record);

@@ -3,6 +3,7 @@
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/resources/formats/format_table.h"
+#include "driver/core/state/pipeline_facts.h"
 #include "driver/core/state/state_creation.h"
 
 #include <bit>

@@ -1,5 +1,6 @@
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/state/pipeline_facts.h"
 #include "driver/core/state/state_creation.h"
 
 namespace CORE {

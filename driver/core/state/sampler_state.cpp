@@ -1,7 +1,9 @@
+#include "driver/adapter/adapter.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/state/state_creation.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <cmath>
 
@@ -71,7 +73,7 @@ HRESULT Translate(Device& device, const D3D10_DDI_SAMPLER_DESC& given, SamplerSt
 
     const bool mirrorsW =
         given.AddressW == D3D10_DDI_TEXTURE_ADDRESS_MIRROR || given.AddressW == D3D10_DDI_TEXTURE_ADDRESS_MIRRORONCE;
-    const bool roundsU = mirrorsW || !device.adapter.info.Has(adapter_info::kRoundsUOfMirrorsOnly);
+    const bool roundsU = mirrorsW || !device.info.Has(adapter_info::kRoundsUOfMirrorsOnly);
     SamplerRecord record{
         .anisotropicAlgorithm = false,
         .address = {CodeFor(kAddressMode, given.AddressU), CodeFor(kAddressMode, given.AddressV),

@@ -1,6 +1,7 @@
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/hardware/commands/primitive.h"
+#include "driver/core/state/pipeline_facts.h"
 
 namespace CORE {
 

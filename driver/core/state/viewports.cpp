@@ -4,6 +4,8 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/hardware/commands/state_pointers.h"
 #include "driver/core/hardware/records/viewport.h"
+#include "driver/core/state/pipeline_facts.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <span>
 
@@ -86,7 +88,7 @@ void DDI_CALL SetViewports(D3D10DDI_HDEVICE hDevice, UINT count, UINT, const D3D
                                                             [](const D3D10_DDI_VIEWPORT& viewport) {
                                                                 return CcViewport{viewport.MinDepth, viewport.MaxDepth};
                                                             })});
-    if (kFamily == Family::Kin11 && device.adapter.info.Has(adapter_info::kExtraState)) stream.Write(ExtraState{});
+    if (kFamily == Family::Kin11 && device.info.Has(adapter_info::kExtraState)) stream.Write(ExtraState{});
     device.marks.Sent(StateGroup::Viewports);
 }
 

@@ -1,6 +1,7 @@
 #include "driver/layers/metrics/device_block.h"
 
 #include "driver/adapter/companion_libraries.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
 #include <mutex>

@@ -4,6 +4,7 @@
 #include "driver/layers/forwarding.h"
 #include "driver/layers/metrics/device_block.h"
 #include "driver/layers/metrics/device_functions.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace {
 

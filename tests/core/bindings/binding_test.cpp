@@ -1,9 +1,13 @@
 // What the stages reach through their tables is what was set last, slot by slot, whatever happened in between.
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/space.h"
+#include "driver/core/device/live_functions.h"
+#include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/resources/views/views.h"
 #include "driver/core/stage_traits.h"
 #include "host/runtime/swap_chain.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/core/core_test.h"
 #include "tests/random_seed.h"

@@ -1,6 +1,8 @@
 // What a stage finds in its registers, as the CPU copies it there.
 #include "driver/core/bindings/push_constants.h"
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/space.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/constants.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/resources/resource.h"

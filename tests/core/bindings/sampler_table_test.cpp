@@ -1,5 +1,7 @@
 // The table of samplers that a stage gets: whole, whatever single calls said.
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/device/live_functions.h"
+#include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/state/state_objects.h"
 #include "tests/core/core_test.h"
 

@@ -1,5 +1,6 @@
 // What a view's surface state leads to when the view is bound.
 #include "driver/core/bindings/surface_states.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/core/core_test.h"
 
 namespace CORE {

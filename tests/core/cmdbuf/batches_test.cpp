@@ -1,5 +1,6 @@
 // Batches and their heaps: nothing is lost and nothing overwritten, however they fill, flush and fail.
 #include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"

@@ -2,6 +2,7 @@
 // there is room for whatever comes next.
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/commands/mi.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/core/core_test.h"
 #include "tests/random_seed.h"
 

@@ -1,7 +1,9 @@
 // Switches between drawing and computing, on adapters of every kind: the GPU reads each batch and keeps its registers.
+#include "driver/adapter/adapter.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/core/core_test.h"
 
 namespace CORE {

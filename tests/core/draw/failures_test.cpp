@@ -1,4 +1,5 @@
 // Callbacks fail while an application sets and draws. What can't be drawn is missing then, but nothing else.
+#include "driver/adapter/adapter.h"
 #include "tests/core/draw/random_application.h"
 #include "tests/random_seed.h"
 

@@ -2,6 +2,7 @@
 
 #include "driver/core/resources/resource.h"
 #include "driver/core/shaders/shader_object.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 
 #include <algorithm>

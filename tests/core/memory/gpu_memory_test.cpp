@@ -2,6 +2,7 @@
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/memory/offers.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/core/core_test.h"
 
 #include <array>

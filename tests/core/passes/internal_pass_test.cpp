@@ -1,5 +1,6 @@
 // The frame of internal passes: what a description may ask for, and what a pass leaves behind.
 #include "driver/core/passes/internal_pass.h"
+#include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/hardware/registers.h"
 #include "driver/core/passes/clears/target_clear.h"
 #include "driver/core/resources/pending_work.h"

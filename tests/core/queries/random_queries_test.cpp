@@ -1,5 +1,6 @@
 // Queries of all kinds begin and end in any order, while an application draws, clears, copies and dispatches, with and
 // without a predicate, and batches end wherever they do. A model counts what the GPU should have done.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/core/adapter_kinds.h"
 #include "tests/drawing.h"

@@ -1,5 +1,7 @@
 // Resources that another process shares. It may have written anything into the layout that comes with their memory.
+#include "driver/adapter/adapter.h"
 #include "driver/core/resources/surfaces/channel_layout.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/core/core_test.h"
 #include "tests/resource_flags.h"
 

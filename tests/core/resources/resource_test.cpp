@@ -3,6 +3,8 @@
 
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/commands/mi.h"
+#include "driver/core/resources/resource_counts.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/core/core_test.h"
 #include "tests/resource_flags.h"
 

@@ -2,6 +2,7 @@
 #include "tests/core/core_test.h"
 
 #include "driver/core/shaders/stages/compute.h"
+#include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/render_units.h"
 
 using testing::ElementsAre;

@@ -3,9 +3,11 @@
 #include "tests/drawing.h"
 #include "tests/shaders.h"
 
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/linked_pipelines.h"
 #include "driver/core/shaders/width_variants.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <thread>
 

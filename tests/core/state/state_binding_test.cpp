@@ -1,7 +1,9 @@
 // What the functions that set state put into the batch, called through the runtime's tables.
 #include "driver/core/cmdbuf/command_buffer.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/vertex_input.h"
 #include "driver/core/resources/resource.h"
+#include "driver/core/state/pipeline_facts.h"
 #include "driver/core/state/state_objects.h"
 #include "tests/core/core_test.h"
 

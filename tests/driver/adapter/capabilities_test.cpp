@@ -1,3 +1,4 @@
+#include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 
 #include <optional>

@@ -1,4 +1,5 @@
 #include "companions/surface_layout.h"
+#include "kernel_driver/adapter_fields.h"
 #include "platform/loaded_modules.h"
 #include "platform/process.h"
 #include "tests/device_test.h"

@@ -1,6 +1,7 @@
 #include "driver/adapter/settings.h"
 
 #include "host/kernel/default_adapter.h"
+#include "kernel_driver/adapter_fields.h"
 #include "platform/process.h"
 #include "platform/registry.h"
 

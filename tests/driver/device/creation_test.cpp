@@ -2,6 +2,7 @@
 #include "tests/device_test.h"
 #include "tests/platform/processes.h"
 
+#include "kernel_driver/adapter_fields.h"
 #include "platform/process.h"
 #include "platform/registry.h"
 

@@ -3,6 +3,7 @@
 #include "tests/platform/processes.h"
 
 #include "companions/instrumentation.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <cstring>
 #include <vector>

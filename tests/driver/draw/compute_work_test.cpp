@@ -1,5 +1,6 @@
 // Everything that compute shaders are used for, between draws, copies, clears and updates that see the results and
 // change them, against a model on the CPU. The adapters differ in where the driver keeps its state.
+#include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/render_units.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"

@@ -1,4 +1,5 @@
 // Compute work: recorded, and run in a row before anything else that could see it.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
 #include "tests/driver/draw/raw_buffer.h"

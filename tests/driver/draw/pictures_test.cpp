@@ -1,4 +1,5 @@
 // What an application draws through the driver's functions, against pictures that the test works out by itself.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"

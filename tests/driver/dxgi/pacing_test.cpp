@@ -1,5 +1,6 @@
 // Presents of pictures that don't change: how long they sleep.
 #include "host/runtime/swap_chain.h"
+#include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/escapes.h"
 #include "platform/clock.h"
 #include "tests/colors.h"

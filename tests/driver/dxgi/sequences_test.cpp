@@ -1,4 +1,5 @@
 // Presents, blits, exchanges, offers and reclaims in any order, against pictures that the test keeps itself.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/random_seed.h"
 #include "tests/resource_flags.h"

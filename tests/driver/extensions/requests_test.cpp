@@ -1,5 +1,6 @@
 // What applications ask beyond the interface, sent as their library does it, and then damaged.
 #include "tests/requests.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/last_bytes.h"
 #include "tests/random_seed.h"

@@ -1,6 +1,7 @@
 // The metrics layer lets every call pass, and remembers shaders by their code.
 #include "driver/adapter/adapter.h"
 #include "driver/layers/metrics/device_block.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"

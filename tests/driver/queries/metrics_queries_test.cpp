@@ -1,6 +1,7 @@
 // What performance tools get of the GPU, through the metrics library.
 #include "companions/performance_tool.h"
 #include "host/companions/metrics/results.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
 

@@ -1,4 +1,5 @@
 // What applications ask the GPU afterwards, and work that depends on the answer.
+#include "kernel_driver/adapter_fields.h"
 #include "platform/clock.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"

@@ -1,4 +1,5 @@
 // Maps and updates as an application sees them.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/resource_contents.h"
 

@@ -1,5 +1,6 @@
 #include "host/runtime/adapter.h"
 
+#include "kernel_driver/adapter_fields.h"
 #include "tests/faults.h"
 #include "tests/host/runtime/fake_driver.h"
 

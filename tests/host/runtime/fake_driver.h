@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ddi/adapter_functions.h"
+#include "kernel_driver/adapter_fields.h"
 
 struct FakeDriver {
     static constexpr SIZE_T kDeviceSize = 100;

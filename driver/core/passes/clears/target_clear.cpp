@@ -3,6 +3,7 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/device/video_link.h"
 #include "driver/core/passes/clears/clear_rectangles.h"
 #include "driver/core/passes/clears/deferral.h"
 #include "driver/core/passes/clears/depth_stencil_clear.h"

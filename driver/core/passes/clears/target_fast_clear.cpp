@@ -3,6 +3,7 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/passes/resolves/auxiliary.h"
 #include "driver/core/passes/settling.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -15,7 +16,7 @@ constexpr PassCommands kClearingBlocks{{
 }};
 
 bool KnowsValue(const Device& device, const ResourceDesc& desc, const ClearValue& value) {
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     const bool isLimited = info.Has(adapter_info::kClearsBlocksToZeroOrOne) ||
                            (desc.sampleCount > 1 && info.Has(adapter_info::kClearsSamplesToZeroOrOne));
     return !isLimited || IsZeroOrOne(value);
@@ -71,8 +72,7 @@ PassSurface SlicesOf(const Device& device, const View& view, Resource& resource)
 }
 
 bool CanSampleBlocks(const Device& device, const Resource& resource, const ClearValue& value) {
-    return resource.aux.compressed && IsZeroOrOne(value) &&
-           !device.adapter.info.Has(adapter_info::kSamplesNoClearedBlocks);
+    return resource.aux.compressed && IsZeroOrOne(value) && !device.info.Has(adapter_info::kSamplesNoClearedBlocks);
 }
 
 }  // namespace CORE

@@ -1,10 +1,12 @@
 #include "driver/core/resources/cpu_access/cpu_writes.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/common/copy.h"
 #include "driver/common/round_up.h"
 #include "driver/core/extensions/resource_extension.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
 #include <utility>
@@ -79,9 +81,8 @@ HRESULT TakeFreshMemory(Device& device, Resource& buffer, GpuAllocation* old) {
 // Some adapters want it so for constants that the GPU may be reading, whatever the application promises. Once a batch
 // is enough.
 bool MustMove(const Device& device, const Resource& buffer) {
-    return device.adapter.info.Has(adapter_info::kMoveBusyConstants) &&
-           buffer.desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER) && buffer.ring.noOverwriteStamp != PeriodOf(device) &&
-           IsBusy(device, buffer.main);
+    return device.info.Has(adapter_info::kMoveBusyConstants) && buffer.desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER) &&
+           buffer.ring.noOverwriteStamp != PeriodOf(device) && IsBusy(device, buffer.main);
 }
 
 void SetBufferOffset(Device&, D3D10DDI_HRESOURCE hBuffer, uint32_t offset) {

@@ -1,5 +1,6 @@
 #include "driver/core/resources/cpu_access/upload_buffer.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/common/round_up.h"
 #include "driver/core/device/device.h"
 

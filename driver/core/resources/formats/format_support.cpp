@@ -1,7 +1,9 @@
 // What the runtime asks about formats and surfaces before it uses them.
+#include "driver/adapter/adapter.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/resources/resource.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -61,7 +63,7 @@ void DDI_CALL CheckDirectFlipSupport(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURC
     constexpr UINT kImmediate = 1;
     if (!pSupported) return;
     const Resource *from = ResourceFrom(hResource1), *to = ResourceFrom(hResource2);
-    const bool isOff = DeviceFrom(hDevice).adapter.info.Has(adapter_info::kNoDirectFlip);
+    const bool isOff = DeviceFrom(hDevice).info.Has(adapter_info::kNoDirectFlip);
     *pSupported = !isOff && from && to && CanFlip(*from, *to, flags & kImmediate);
 }
 

@@ -1,11 +1,13 @@
 #include "driver/core/resources/surfaces/surface_allocation.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/common/round_up.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/device.h"
 #include "driver/core/extensions/resource_extension.h"
 #include "driver/core/resources/surfaces/surface_requests.h"
 #include "driver/core/resources/tiles/tile_mappings.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <cstring>
 
@@ -18,7 +20,7 @@ namespace {
 bool HasSeparateSlices(const Device& device, const ResourceDesc& desc) {
     if (!desc.Binds(D3D11_DDI_BIND_DECODER)) return false;
     return (desc.IsShared() && desc.Binds(D3D10_DDI_BIND_PRESENT)) ||
-           (desc.arraySize > 1 && device.adapter.info.Has(adapter_info::kSeparateDecoderSlices));
+           (desc.arraySize > 1 && device.info.Has(adapter_info::kSeparateDecoderSlices));
 }
 
 HRESULT AllocateSlices(Device& device, Resource& resource, const LayoutRequest& request) {
@@ -61,7 +63,7 @@ bool HasCompressedStencil(const Device& device, const ResourceDesc& desc) {
 // What some adapters need beyond the library's choice.
 void AddRoom(const Device& device, const ResourceDesc& desc, LayoutRequest& request) {
     constexpr uint32_t kCaptureRows = 32, kFarAlignment = 2 << 20;
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     const LayoutFlags& flags = request.flags;
     const bool isCapture = flags.Has(LayoutFlag::Capture) && !flags.Has(LayoutFlag::Linear) && request.maxLod == 0;
     if (isCapture && info.Has(adapter_info::kTallCaptures))
@@ -138,8 +140,7 @@ bool HasFastClears(const Device& device, const ResourceDesc& desc, const Surface
     constexpr uint32_t kFirstProductWithVolumes = 19, kLastProductWithVolumes = 20;
 
     const bool isCompressed = layout.auxiliarySize != 0;
-    if (kFamily == Family::Kin9 && isCompressed && device.adapter.info.Has(adapter_info::kCompressesOrClears))
-        return false;
+    if (kFamily == Family::Kin9 && isCompressed && device.info.Has(adapter_info::kCompressesOrClears)) return false;
 
     const uint32_t product = device.traits.productFamily;
     const bool volumes =
@@ -179,7 +180,7 @@ HRESULT AllocateAuxiliary(Device& device, Resource& resource) {
 }  // namespace
 
 uint32_t GuardBytes(const Device& device, const ResourceDesc& desc) {
-    const bool isGuarded = device.adapter.info.Has(adapter_info::kGuardsVertexBuffers);
+    const bool isGuarded = device.info.Has(adapter_info::kGuardsVertexBuffers);
     return isGuarded && desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER) ? kPage : 0;
 }
 

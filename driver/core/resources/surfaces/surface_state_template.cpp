@@ -1,6 +1,8 @@
 #include "driver/core/resources/surfaces/surface_state_template.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/core/memory/gpu_access.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -61,7 +63,7 @@ void SetAuxiliary(SurfaceState& state, AuxiliaryMode mode, uint32_t pitch, uint3
 // Small surfaces are sampled faster without.
 bool IsSampledWithHierarchicalDepth(const Device& device, const Resource& resource) {
     constexpr uint64_t kSmallest16BitSurface = 8 << 20;
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     if (!resource.depth || !resource.depth->IsHierarchical() || resource.desc.sampleCount != 1) return false;
     if (info.Has(adapter_info::kNoSampledHierarchicalDepth)) return false;
     if (resource.desc.format != DXGI_FORMAT_D16_UNORM && info.Has(adapter_info::kHierarchicalDepth16Only)) return false;
@@ -101,7 +103,7 @@ SurfaceType SurfaceTypeOf(D3D10DDIRESOURCE_TYPE dimension) {
 void SetSurfaceFormat(const Device& device, SurfaceState& state, SurfaceFormat format) {
     state.SetFormat(format);
     if constexpr (kFamily == Family::Kin11) {
-        const bool apart = device.adapter.info.Has(adapter_info::kSmallNormalisedFormats) && IsSmallNormalised(format);
+        const bool apart = device.info.Has(adapter_info::kSmallNormalisedFormats) && IsSmallNormalised(format);
         state.Set<surface::kBit31>(!apart);
     }
 }

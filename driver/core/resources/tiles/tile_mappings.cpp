@@ -1,5 +1,6 @@
 #include "driver/core/resources/tiles/tile_mappings.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"

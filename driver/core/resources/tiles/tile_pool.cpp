@@ -1,5 +1,6 @@
 #include "driver/core/resources/tiles/tile_pool.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"

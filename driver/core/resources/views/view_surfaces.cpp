@@ -1,5 +1,6 @@
 #include "driver/core/resources/views/view_surfaces.h"
 
+#include "driver/adapter/adapter.h"
 #include "driver/core/device/device.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
 

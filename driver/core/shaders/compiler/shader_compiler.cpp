@@ -1,8 +1,10 @@
 #include "driver/core/shaders/compiler/shader_compiler.h"
 
+#include "driver/adapter/companion_libraries.h"
 #include "driver/core/device/device.h"
 #include "driver/core/shaders/compiler/builtin_compiler.h"
 #include "driver/core/shaders/linked_pipelines.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -14,7 +16,7 @@ bool WantsBuiltinCompiler(const AdapterInfo& info) {
 }
 
 bool LoadLibrary(const Device& device, ShaderCompiler& compiler) {
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     platform::Module library = LoadCompanion(info, kShaderCompilerLibrary);
     const auto open = library.Find<PfnOpenCompiler>(kOpenCompiler);
     const OpenCompilerArguments arguments{.interfaceVersion = device.runtime.interfaceVersion,
@@ -29,12 +31,12 @@ bool LoadLibrary(const Device& device, ShaderCompiler& compiler) {
 }  // namespace
 
 ShaderCompiler::ShaderCompiler(Device& device) {
-    if (device.adapter.info.Has(adapter_info::kLinksPipelines)) {
+    if (device.info.Has(adapter_info::kLinksPipelines)) {
         pipelines = std::make_unique<LinkedPipelines>();
         keepsSources = true;
     }
     if (device.traits.noExtraThreads) return;
-    const bool twoClasses = device.adapter.info.Has(adapter_info::kTwoCompileClasses);
+    const bool twoClasses = device.info.Has(adapter_info::kTwoCompileClasses);
     scheduler.emplace(device, device.traits.workerThreadCount,
                       twoClasses ? WorkQueue::Order::TwoClasses : WorkQueue::Order::ByPriority);
 }
@@ -48,7 +50,7 @@ ShaderCompiler::~ShaderCompiler() {
 HRESULT OpenShaderCompiler(Device& device) {
     device.compiler = std::make_unique<ShaderCompiler>(device);
     ShaderCompiler& compiler = *device.compiler;
-    if (WantsBuiltinCompiler(device.adapter.info))
+    if (WantsBuiltinCompiler(device.info))
         compiler.functions = kBuiltinCompiler;
     else if (!LoadLibrary(device, compiler))
         return E_FAIL;

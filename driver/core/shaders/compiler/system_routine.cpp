@@ -5,6 +5,7 @@
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/compiler/library_calls.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
+#include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/render_units.h"
 
 #include <algorithm>
@@ -26,7 +27,7 @@ HRESULT Place(Device& device, const SystemRoutine& routine, SystemRoutineMemory&
     HRESULT hr =
         CreateInternalAllocation(device, AllocationKind::ShaderKernel, routine.size, memory.code, routine.code);
     if (Succeeded(hr) && routine.saveAreaSize)
-        hr = CreateInternalAllocation(device, AllocationKind::SaveArea, SaveAreaSize(device.adapter.info),
+        hr = CreateInternalAllocation(device, AllocationKind::SaveArea, SaveAreaSize(device.info),
                                       device.commands.contextSaveArea);
     if (Succeeded(hr)) hr = CreateInternalAllocation(device, AllocationKind::DataBlob, routine.dataSize, memory.data);
     return hr;

@@ -1,7 +1,6 @@
-// The shaders that the next draw and the next dispatch run.
+// The shaders that the next draw runs.
 #pragma once
 
-#include "driver/core/shaders/stages/compute.h"
 #include "driver/core/stage.h"
 
 #include <array>
@@ -31,20 +30,6 @@ struct BoundShaders {
     BoundShader& At(Stage stage) { return stages[static_cast<size_t>(stage)]; }
     const BoundShader& At(Stage stage) const { return stages[static_cast<size_t>(stage)]; }
     bool Has(Stage stage) const { return (on & MaskOf(stage)) != 0; }
-};
-
-// What the next dispatch runs.
-struct BoundCompute {
-    ShaderObject* shader = nullptr;
-    PlacedProgram* program = nullptr;  // null: nothing runs
-    bool canVary = false;              // another program may suit other constants, samplers or views better
-    ComputeCommands commands{};
-    uint32_t samplerTable = 0;  // offset in the dynamic-state heap
-    uint32_t bindingTable = 0;  // in the surface-state heap
-
-    // Where the program's constant data lies.
-    uint64_t constantsBatch = 0;
-    uint32_t constants = 0;
 };
 
 }  // namespace CORE

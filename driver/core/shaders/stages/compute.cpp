@@ -4,6 +4,7 @@
 #include "driver/core/hardware/commands/compute.h"
 #include "driver/core/hardware/commands/geometry_stages.h"
 #include "driver/core/hardware/records/interface_descriptor.h"
+#include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/render_units.h"
 
 #include <algorithm>
@@ -53,13 +54,13 @@ std::array<uint32_t, 8> DescriptorOf(const Device& device, const CompiledCompute
                                .threadsPerGroup = program.threadsInGroup,
                                .barrier = program.usesBarrier,
                                .roundingMode = program.roundingMode,
-                               .sharedMemory = SharedMemoryCode(SharedMemoryOf(device.adapter.info, program))}
+                               .sharedMemory = SharedMemoryCode(SharedMemoryOf(device.info, program))}
         .Dwords();
 }
 
 ComputeCommands ComputeCommandsOf(const Device& device, const PlacedProgram& placed) {
     const auto& program = placed.As<CompiledComputeProgram>();
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     return {.threads = MediaVfeState{.scratchBytes = program.scratchPerThread,
                                      .lastThread = LastThread(info, program),
                                      .urbEntries = program.urbEntries,

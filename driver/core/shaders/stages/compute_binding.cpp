@@ -4,6 +4,7 @@
 #include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/shaders/shader_object.h"
+#include "driver/core/shaders/stages/bound_compute.h"
 #include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stages/known_constants.h"
 #include "driver/core/shaders/stages/program_data.h"
@@ -18,7 +19,7 @@ PlacedProgram* TakeProgram(Device& device, ShaderObject& shader, PlacedProgram* 
     constexpr uint32_t kScratchAt = 1;
     if (!program || !program->compiled->HasKernel()) return nullptr;
     commands = ComputeCommandsOf(device, *program);
-    const uint64_t scratch = ComputeScratchOf(device.adapter.info, program->compiled->scratchPerThread).size;
+    const uint64_t scratch = ComputeScratchOf(device.info, program->compiled->scratchPerThread).size;
     return Failed(PlaceScratch(device, shader.scratch, scratch, &commands.threads[kScratchAt])) ? nullptr : program;
 }
 

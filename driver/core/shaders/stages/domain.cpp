@@ -1,5 +1,6 @@
 #include "driver/core/device/device.h"
 #include "driver/core/shaders/stages/stage_parts.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -7,13 +8,12 @@ namespace {
 void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
     const auto& program = placed.As<CompiledDomainProgram>();
     const bool hasSecond{program.kernels[1]};
-    commands.Write(
-        DomainStage{.program = StageProgramOf(device, placed, program.input),
-                    .output = StageOutputOf(program.output),
-                    .secondKernel = hasSecond ? AddressOf(*placed.memory, placed.offsets[1]) : 0,
-                    .dispatchMode = kDomainDispatchMode[program.dispatchMode],
-                    .computeW = program.computesW,
-                    .cacheDisable = program.disablesCache || device.adapter.info.Has(adapter_info::kNoDomainCache)});
+    commands.Write(DomainStage{.program = StageProgramOf(device, placed, program.input),
+                               .output = StageOutputOf(program.output),
+                               .secondKernel = hasSecond ? AddressOf(*placed.memory, placed.offsets[1]) : 0,
+                               .dispatchMode = kDomainDispatchMode[program.dispatchMode],
+                               .computeW = program.computesW,
+                               .cacheDisable = program.disablesCache || device.info.Has(adapter_info::kNoDomainCache)});
 }
 constexpr auto kUnbound = Join(kUnboundDomainStage);
 

@@ -1,6 +1,8 @@
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/device/device.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/shaders/stream_output_state.h"
+#include "driver/core/state/pipeline_facts.h"
 
 namespace CORE {
 namespace {

@@ -1,6 +1,9 @@
 // The hull stage comes with the tessellator, which is on exactly as long as there is a hull program.
+#include "driver/adapter/adapter.h"
 #include "driver/core/device/device.h"
 #include "driver/core/shaders/stages/stage_parts.h"
+#include "driver/core/state/pipeline_facts.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -21,7 +24,7 @@ void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter co
 constexpr auto kUnbound = Join(kUnboundHullStage, Tessellator{});
 
 void Note(Device& device, const CompiledProgram* program) {
-    const bool matters = program && device.adapter.info.Has(adapter_info::kPatchesOfHullShader);
+    const bool matters = program && device.info.Has(adapter_info::kPatchesOfHullShader);
     const uint32_t points = matters ? static_cast<const CompiledHullProgram*>(program)->inputControlPoints : 0;
     device.facts.patchPoints.Set(device.marks.stateDirty, static_cast<uint8_t>(points));
 }
@@ -38,7 +41,7 @@ void Fit(const Device& device, const CompiledProgram&, VariantWish& wish) {
 const StageParts kHullParts = {kUnbound, 3, 5, Prepare, Note, Fit, ThreadsOf};
 
 bool RepeatsHullStage(const Device& device) {
-    return device.shaders.Has(Stage::Hull) && device.adapter.info.Has(adapter_info::kForgetsHullStage);
+    return device.shaders.Has(Stage::Hull) && device.info.Has(adapter_info::kForgetsHullStage);
 }
 
 void RepeatHullStage(Device& device) {

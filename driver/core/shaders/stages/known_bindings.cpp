@@ -1,8 +1,10 @@
 #include "driver/core/shaders/stages/known_bindings.h"
 
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/device/device.h"
 #include "driver/core/resources/views/views.h"
 #include "driver/core/shaders/shader_object.h"
+#include "driver/core/shaders/stages/bound_compute.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/stage_traits.h"
 

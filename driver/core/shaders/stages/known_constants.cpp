@@ -1,5 +1,6 @@
 #include "driver/core/shaders/stages/known_constants.h"
 
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/resources/resource.h"
 
 #include <cstring>

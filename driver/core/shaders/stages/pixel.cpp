@@ -2,6 +2,8 @@
 #include "driver/core/hardware/commands/pixel_stage.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/state/blend_analysis.h"
+#include "driver/core/state/pipeline_facts.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <bit>
 
@@ -12,7 +14,7 @@ namespace {
 
 uint32_t LastThread(const Device& device, const CompiledProgram& program) {
     if constexpr (kFamily == Family::Kin9) return program.maximumThreads;
-    return std::max(device.adapter.info.Get(adapter_info::kPixelThreads) / 2, 1u) - 1;
+    return std::max(device.info.Get(adapter_info::kPixelThreads) / 2, 1u) - 1;
 }
 
 uint32_t WidthsOf(const PlacedProgram& placed) {
@@ -134,7 +136,7 @@ void Fit(const Device& device, const CompiledProgram& program, VariantWish& wish
 
 // Each thread finds its memory by its place in the render core, so that all places count and not just busy ones.
 uint64_t Threads(const Device& device, const CompiledProgram& program) {
-    const AdapterInfo& info = device.adapter.info;
+    const AdapterInfo& info = device.info;
     const uint64_t threads = uint64_t{LastThread(device, program)} + 1;
     if constexpr (kFamily == Family::Kin11) {
         const auto factors = info.Get(adapter_info::kScratchFactors);

@@ -1,5 +1,6 @@
 #include "driver/core/shaders/stages/program_choice.h"
 
+#include "driver/core/device/live_functions.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/linked_pipelines.h"
 #include "driver/core/shaders/stages/known_bindings.h"
@@ -8,6 +9,8 @@
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/shaders/stages/vertex_space.h"
 #include "driver/core/stage_traits.h"
+#include "driver/core/state/pipeline_facts.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <bit>
 
@@ -76,7 +79,7 @@ bool NeedsVertexSpace(const Device& device, Stage stage, uint32_t before, uint32
     constexpr uint32_t kSmallEntry = 8;
     if (before != now) return true;
     return kFamily == Family::Kin9 && stage == Stage::Geometry && now != 0 && now < kSmallEntry &&
-           device.adapter.info.Has(adapter_info::kResendsSmallVertexEntries);
+           device.info.Has(adapter_info::kResendsSmallVertexEntries);
 }
 
 void NoteProgram(Device& device, Stage stage) {

@@ -1,6 +1,7 @@
 #include "driver/core/shaders/stages/stage_parts.h"
 
 #include "driver/core/device/device.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -8,7 +9,7 @@ namespace {
 // Kin11 runs as many threads as the adapter says, whatever the program would like.
 uint32_t LastThread(const Device& device, const CompiledProgram& program) {
     if constexpr (kFamily == Family::Kin11) {
-        const uint32_t threads = device.adapter.info.Get(adapter_info::kStageThreads)[program.stage];
+        const uint32_t threads = device.info.Get(adapter_info::kStageThreads)[program.stage];
         if (threads != 0) return threads - 1;
     }
     return program.maximumThreads;

@@ -1,6 +1,7 @@
 #include "driver/core/device/device.h"
 #include "driver/core/hardware/commands/vertex_input.h"
 #include "driver/core/shaders/stages/stage_parts.h"
+#include "driver/core/state/pipeline_facts.h"
 
 #include <emmintrin.h>
 

@@ -2,6 +2,7 @@
 
 #include "driver/core/device/device.h"
 #include "driver/core/shaders/shader_object.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -53,7 +54,7 @@ uint32_t VertexEntryOf(const CompiledProgram& program) {
 // Each stage gets what it can't do without, and an equal part of the rest.
 void DivideVertexSpace(Device& device) {
     const BoundShaders& shaders = device.shaders;
-    const uint32_t given = device.adapter.info.Get(adapter_info::kVertexSpacePieces);
+    const uint32_t given = device.info.Get(adapter_info::kVertexSpacePieces);
     uint32_t rest = (given ? given : kDefaultPieces) - kPushConstantPieces;
     uint32_t sharers = 0;
     for (const Stage stage : kSharers) {

@@ -5,6 +5,7 @@
 #include "driver/layers/profile/applications/identity.h"
 #include "driver/layers/profile/applications/same_name.h"
 #include "driver/layers/profile/library/hooks.h"
+#include "kernel_driver/adapter_fields.h"
 #include "platform/loaded_modules.h"
 #include "platform/process.h"
 

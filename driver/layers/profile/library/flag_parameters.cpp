@@ -1,5 +1,7 @@
 #include "driver/layers/profile/library/flag_parameters.h"
 
+#include "kernel_driver/adapter_fields.h"
+
 #include <array>
 #include <atomic>
 #include <map>

@@ -2,6 +2,7 @@
 
 #include "driver/common/round_up.h"
 #include "driver/layers/profile/library/registration.h"
+#include "kernel_driver/adapter_fields.h"
 #include "platform/module.h"
 
 #include <algorithm>

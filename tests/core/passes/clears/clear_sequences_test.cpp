@@ -1,6 +1,7 @@
 // Clears of every kind, in any order and mixed with all else that touches what they clear, against a model that keeps
 // every texel.
 #include "driver/core/resources/formats/format_table.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/core/core_test.h"
 #include "tests/drawing.h"

@@ -1,4 +1,5 @@
 // Clears of views that are not the driver's own.
+#include "driver/core/device/video_link.h"
 #include "tests/core/core_test.h"
 
 namespace CORE {

@@ -1,4 +1,5 @@
 // A resolve takes the mean of the samples, which are put into memory one by one.
+#include "driver/adapter/adapter.h"
 #include "driver/core/passes/settling.h"
 #include "tests/colors.h"
 #include "tests/core/core_test.h"

@@ -1,5 +1,6 @@
 // Buffers that the CPU writes again and again while the GPU still reads what they held.
 #include "driver/core/cmdbuf/call_recorder.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/core/resources/cpu_access/busy_resources.h"
 
 namespace CORE {

@@ -1,5 +1,6 @@
 // Tiled resources against a model: pools grow and shrink, and whatever is written through a tile is found wherever else
 // its memory is mapped.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/core/core_test.h"
 #include "tests/drawing.h"
 #include "tests/random_seed.h"

@@ -5,6 +5,7 @@
 //     ON_EVERY_ADAPTER(Samplers);
 #pragma once
 
+#include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
 #include "tests/random_seed.h"

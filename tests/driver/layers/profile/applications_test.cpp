@@ -4,6 +4,7 @@
 #include "driver/layers/profile/applications/workarounds.h"
 #include "driver/layers/profile/library/hooks.h"
 #include "host/kernel/default_adapter.h"
+#include "kernel_driver/adapter_fields.h"
 #include "platform/process.h"
 #include "tests/running_as.h"
 

@@ -1,4 +1,5 @@
 // Clears of depth and stencil against a model that keeps every texel.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/drawing.h"
 #include "tests/random_seed.h"

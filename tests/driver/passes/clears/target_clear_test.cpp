@@ -1,5 +1,6 @@
 // Clears of render targets, judged by the pixels that the GPU left.
 #include "host/runtime/swap_chain.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"

@@ -1,4 +1,5 @@
 // Copies between textures and buffers. What they leave in any order is mixed_work_test.cpp's.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/resource_contents.h"
 

@@ -1,4 +1,5 @@
 // Everything that writes buffers, in any order, against a model that keeps every byte.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/driver/draw/raw_buffer.h"
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"

@@ -1,6 +1,7 @@
 // Everything that writes textures, in any order, against a model that keeps every element: copies of all kinds,
 // updates, maps, clears, draws, resolves and mips, with flushes between them, and at times under a predicate that holds
 // them back.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/drawing.h"
 #include "tests/driver/draw/raw_buffer.h"

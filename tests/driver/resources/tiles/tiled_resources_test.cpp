@@ -1,4 +1,5 @@
 // Tiled resources as applications create and use them: what a tile holds, what is packed, and what is refused.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/drawing.h"
 #include "tests/resource_contents.h"

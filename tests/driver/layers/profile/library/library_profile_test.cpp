@@ -1,6 +1,7 @@
 // Which profile libraries are loaded, and what they are asked.
 #include "driver/layers/profile/library/library_profile.h"
 
+#include "kernel_driver/adapter_fields.h"
 #include "tests/driver/layers/profile/library/installed_profiles.h"
 
 #include <fstream>

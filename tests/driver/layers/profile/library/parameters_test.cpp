@@ -2,6 +2,7 @@
 #include "driver/layers/profile/library/flag_parameters.h"
 #include "driver/layers/profile/library/library_profile.h"
 #include "driver/layers/profile/library/stage_settings.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/driver/layers/profile/library/installed_profiles.h"
 
 #include <set>
