@@ -7,12 +7,14 @@
 #include "driver/adapter/settings.h"
 #include "driver/adapter/tracing.h"
 #include "driver/layers/profile/applications/profile.h"
+#include "driver/layers/profile/library/stage_settings.h"
 #include "kernel_driver/adapter_info.h"
 
 #include <memory>
 #include <optional>
 
 class ObjectTracker;
+struct LibraryProfile;
 
 struct Adapter {
     Adapter();
@@ -21,7 +23,10 @@ struct Adapter {
     AdapterInfo info;
     Settings3D settings;
     Switches switches;
-    Profile profile;  // of the application that opened it
+    // Of the application that opened it.
+    Profile profile;
+    std::unique_ptr<LibraryProfile> libraryProfile;  // null where no profile library knows it
+    StageSettings stageSettings;
 
     LayoutClient layouts;
     LayerTables layers{};

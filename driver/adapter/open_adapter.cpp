@@ -6,6 +6,7 @@
 #include "driver/core/core_interface.h"
 #include "driver/layers/profile/applications/identity.h"
 #include "driver/layers/profile/applications/workarounds.h"
+#include "driver/layers/profile/library/library_profile.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include "driver/adapter/instrumentation.h"
 #include "driver/layers/profile/applications/identity.h"
 #include "driver/layers/profile/applications/same_name.h"
-#include "driver/layers/profile/library/hooks.h"
+#include "driver/layers/profile/library/library_profile.h"
 #include "kernel_driver/adapter_fields.h"
 #include "platform/loaded_modules.h"
 #include "platform/process.h"
@@ -138,8 +138,9 @@ Profile ProfileFor(const Adapter& adapter) {
     };
     const std::string name = ApplicationName();
     const bool isPlayerTool = IsSameName(name, kPlayerTool);
-    add(Feature::ProfileLibrary, profileLibrary.IsInUse());
-    if (!isPlayerTool && (!profile.Has(Feature::ProfileLibrary) || profileLibrary.keepsBuiltInProfiles))
+    const LibraryProfile* const library = adapter.libraryProfile.get();
+    add(Feature::ProfileLibrary, library != nullptr);
+    if (!isPlayerTool && (!library || library->offer.keepsBuiltInProfiles))
         profile.app = AppNamed(name, adapter.info.Get(adapter_info::kProductFamily));
     add(Feature::PlayerTool, isPlayerTool || IsPacedStoreApp());
     add(Feature::SharedShaders, SharesShaders());

@@ -2,7 +2,7 @@
 #include "driver/adapter/adapter.h"
 #include "driver/layers/profile/applications/identity.h"
 #include "driver/layers/profile/applications/workarounds.h"
-#include "driver/layers/profile/library/hooks.h"
+#include "driver/layers/profile/library/library_profile.h"
 #include "host/kernel/default_adapter.h"
 #include "kernel_driver/adapter_fields.h"
 #include "platform/process.h"
@@ -73,12 +73,11 @@ TEST(Applications, AreKnownByTheirPackages) {
 // A profile library may know the application better.
 TEST(Applications, LeaveTheirProfileToTheLibrary) {
     const RunningAs process("FarCry4.exe");
-    const Adapter adapter;
-    profileLibrary.hasParameters = true;
+    Adapter adapter;
+    adapter.libraryProfile.reset(new LibraryProfile{});
     EXPECT_EQ(ProfileFor(adapter), (Profile{App::None, {Feature::SharedShaders, Feature::ProfileLibrary}}));
-    profileLibrary.keepsBuiltInProfiles = true;
+    adapter.libraryProfile->offer.keepsBuiltInProfiles = 1;
     EXPECT_EQ(ProfileFor(adapter).app, App::FarCry4);
-    profileLibrary.hasParameters = profileLibrary.keepsBuiltInProfiles = false;
 }
 
 TEST(Applications, HaveTheEffectsThatAreSetForThem) {
