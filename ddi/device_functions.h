@@ -11,7 +11,7 @@
 #include <type_traits>
 
 struct D3D11DDI_DEVICEFUNCS {
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...) \
     result(DDI_CALL* pfn##name)(D3D10DDI_HDEVICE hDevice __VA_OPT__(, ) __VA_ARGS__);
 #include "ddi/device_functions.def"
 };
@@ -19,9 +19,25 @@ struct D3D11DDI_DEVICEFUNCS {
 inline constexpr uint32_t kDeviceFunctionCount = sizeof(D3D11DDI_DEVICEFUNCS) / sizeof(void*);
 static_assert(kDeviceFunctionCount == 176);
 
-// What the threading layer does with a call: write it to its ring, wait for an empty ring first, or run it at once.
-enum class LayerTreatment : uint8_t { Queued, Drained, Direct, Absent, Beyond };
+// What the threading layer does with a call: write it to its queue, wait for an empty queue first, or make it at once.
+enum class LayerTreatment : uint8_t { Queued, Drained, Direct };
 enum class AfterLoss : uint8_t { Stub, Stays };
+
+// Which function of a core serves a slot: its own one, that of another slot, one for all sizes of objects, or none.
+class Server {
+public:
+    enum Kind : uint8_t { Own, Size, None, Other };
+
+    constexpr Server(Kind kind, uint8_t slot = 0) : kind_(kind), slot_(slot) {}
+    static constexpr Server As(uint8_t slot) { return {Other, slot}; }
+
+    constexpr operator Kind() const { return kind_; }
+    constexpr uint8_t Slot() const { return slot_; }  // the other one's
+
+private:
+    Kind kind_;
+    uint8_t slot_;
+};
 
 struct DeviceFunctionInfo {
     std::string_view name;
@@ -29,11 +45,12 @@ struct DeviceFunctionInfo {
     uint8_t since;  // low byte of the first interface version with the slot
     LayerTreatment layer;
     AfterLoss afterLoss;
+    Server server;
 };
 
 inline constexpr DeviceFunctionInfo kDeviceFunctions[] = {
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
-    {"pfn" #name, words, since, LayerTreatment::layer, AfterLoss::loss},
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...) \
+    {"pfn" #name, words, since, LayerTreatment::layer, AfterLoss::loss, Server::server},
 #include "ddi/device_functions.def"
 };
 
@@ -45,7 +62,7 @@ struct ArgumentWords<Result(DDI_CALL*)(Arguments...)> {
     static constexpr uint32_t value = (((sizeof(Arguments) + 3) / 4) + ...);
 };
 
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...)             \
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...)             \
     static_assert(offsetof(D3D11DDI_DEVICEFUNCS, pfn##name) == (slot) * sizeof(void*)); \
     static_assert(ArgumentWords<decltype(D3D11DDI_DEVICEFUNCS::pfn##name)>::value == (words));
 #include "ddi/device_functions.def"

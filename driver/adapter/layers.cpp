@@ -19,6 +19,9 @@ bool WantsProfiles(const Adapter& adapter) {
 bool WantsMetrics(const Adapter& adapter) {
     return adapter.info.Has(adapter_info::kMetricsLayer);
 }
+bool WantsRecorder(const Adapter& adapter) {
+    return adapter.switches.bindingRecorder != 0;
+}
 
 struct LayerRow {
     bool (*isWanted)(const Adapter& adapter);
@@ -28,6 +31,7 @@ constexpr std::array<LayerRow, kLayers> kRows = {{
     {WantsThreading, InstallThreadingLayer},
     {WantsProfiles, InstallProfileLayer},
     {WantsMetrics, InstallMetricsLayer},
+    {WantsRecorder, InstallRecorderLayer},
 }};
 
 }  // namespace

@@ -34,6 +34,7 @@ struct Switches {
     uint32_t noNegativeLodBias = 0;  // "NoNegativeLodBias": textures never get sharper than they should be
     uint32_t flipWaits = 0;          // "FlipWaits": the first write to a shown surface waits for its flip
     uint32_t presentPacing = 0;      // "PresentPacing": still pictures are presented less often
+    uint32_t bindingRecorder = 0;    // "BindingRecorder": a layer keeps what the application has bound
 };
 
 Switches ReadSwitches();

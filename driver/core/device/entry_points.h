@@ -1,5 +1,5 @@
-// Every entry of the runtime's tables, declared once from the lists. Each is defined in the folder that does its work;
-// function_tables.cpp names those that have no function of their own.
+// Every entry of the runtime's tables, declared once from the lists. Each is defined in the folder that does its work,
+// unless its row in device_functions.def says that it has no function of its own.
 #pragma once
 
 #include "ddi/adapter_functions.h"
@@ -7,7 +7,7 @@
 
 namespace CORE {
 
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...) \
     result DDI_CALL name(D3D10DDI_HDEVICE hDevice __VA_OPT__(, ) __VA_ARGS__);
 #include "ddi/device_functions.def"
 

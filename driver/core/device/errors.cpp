@@ -20,9 +20,10 @@ void ReportError(Device& device, HRESULT hr, ErrorSite site) {
         if (device.lossReported.exchange(true)) return;
         hr = D3DDDIERR_DEVICEREMOVED;
     }
+    // Layers above offer their functions anew when they hear of it, and look at these for that.
     const RuntimeLink& runtime = device.runtime;
-    runtime.coreLayer.pfnSetErrorCb(runtime.hRTCoreLayer, hr);
     if (hr == D3DDDIERR_DEVICEREMOVED) InstallRemovedFunctions(runtime);
+    runtime.coreLayer.pfnSetErrorCb(runtime.hRTCoreLayer, hr);
 }
 
 }  // namespace CORE

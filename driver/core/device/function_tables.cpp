@@ -48,30 +48,6 @@ struct Guarded<function, failure, HRESULT(DDI_CALL*)(Record*)> {
     }
 };
 
-// The runtime records command lists itself where a driver doesn't, and some slots belong to nothing.
-constexpr bool IsOffered(std::string_view name) {
-    constexpr std::string_view kNotOffered[] = {"CommandList", "DeferredContext", "Reserved", "Slot"};
-    return std::ranges::none_of(kNotOffered, [&](auto part) { return name.find(part) != name.npos; });
-}
-
-// Slots that get the function of another one.
-constexpr std::string_view kSharing[] = {
-    "ResourceConvert",      "ResourceConvertRegion",         "DynamicIABufferMapDiscard", "DynamicIABufferUnmap",
-    "StagingResourceUnmap", "DynamicIABufferMapNoOverwrite", "DynamicResourceMapDiscard", "DynamicResourceUnmap",
-};
-
-// Whether a function says how much memory the runtime shall keep for an object. All objects want the same: they lie in
-// memory of the driver, and only the way to them lies there.
-constexpr bool IsObjectSize(std::string_view name) {
-    return name.starts_with("CalcPrivate");
-}
-
-enum class EntryKind { None, ObjectSize, Function };
-constexpr EntryKind KindOf(std::string_view name) {
-    if (!IsOffered(name) || std::ranges::count(kSharing, name)) return EntryKind::None;
-    return IsObjectSize(name) ? EntryKind::ObjectSize : EntryKind::Function;
-}
-
 template <class Function>
 struct ObjectSize;
 template <class... Arguments>
@@ -79,11 +55,24 @@ struct ObjectSize<SIZE_T(DDI_CALL*)(Arguments...)> {
     static SIZE_T DDI_CALL Call(Arguments...) { return kPrivateObjectSize; }
 };
 
-template <EntryKind kind, auto function, HRESULT failure>
+template <Server::Kind server, auto function, HRESULT failure>
 decltype(function) EntryFor() {
-    if constexpr (kind == EntryKind::Function) return &Guarded<function, failure>::Call;
-    if constexpr (kind == EntryKind::ObjectSize) return &ObjectSize<decltype(function)>::Call;
+    if constexpr (server == Server::Own) return &Guarded<function, failure>::Call;
+    if constexpr (server == Server::Size) return &ObjectSize<decltype(function)>::Call;
     return nullptr;
+}
+
+// Some slots of DXGI's table belong to nothing.
+template <class Record>
+constexpr Server::Kind kServes = std::is_void_v<Record> ? Server::None : Server::Own;
+
+// The layers above rely on finding the same function twice.
+void ShareFunctions(D3D11DDI_DEVICEFUNCS& functions) {
+    auto* const entries = reinterpret_cast<void (**)()>(&functions);
+    for (uint32_t slot = 0; slot < kDeviceFunctionCount; ++slot) {
+        const Server server = kDeviceFunctions[slot].server;
+        if (server == Server::Other) entries[slot] = entries[server.Slot()];
+    }
 }
 
 }  // namespace
@@ -95,24 +84,16 @@ bool HasFunctionTables(uint32_t interfaceVersion) {
 void InstallFunctions(const RuntimeLink& runtime) {
     D3D11DDI_DEVICEFUNCS& functions = *runtime.deviceFuncs;
     const uint32_t count = DeviceFunctionCount(runtime.interfaceVersion);
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
-    if (slot < count) functions.pfn##name = EntryFor<KindOf(#name), &name, AnswerOf(#result, E_OUTOFMEMORY)>();
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...) \
+    if (slot < count) functions.pfn##name = EntryFor<Server::server, &name, AnswerOf(#result, E_OUTOFMEMORY)>();
 #include "ddi/device_functions.def"
 
-    // One function serves several slots: a copy converts where it must, a map finds out what it maps. The layers above
-    // rely on finding the same function twice.
-    functions.pfnResourceConvert = functions.pfnResourceCopy;
-    functions.pfnResourceConvertRegion = functions.pfnResourceCopyRegion;
-    functions.pfnDynamicIABufferMapDiscard = functions.pfnDynamicConstantBufferMapDiscard;
-    functions.pfnDynamicIABufferMapNoOverwrite = functions.pfnDynamicConstantBufferMapNoOverwrite;
-    functions.pfnDynamicIABufferUnmap = functions.pfnDynamicConstantBufferUnmap;
-    functions.pfnDynamicResourceMapDiscard = functions.pfnResourceMap;
-    functions.pfnDynamicResourceUnmap = functions.pfnStagingResourceUnmap = functions.pfnResourceUnmap;
+    ShareFunctions(functions);
 
     DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions = *runtime.dxgiFuncs;
 #define DXGI_FUNCTION(slot, name, record, loss)             \
     if (slot < DxgiFunctionCount(runtime.interfaceVersion)) \
-        dxgiFunctions.pfn##name = EntryFor<KindOf(#name), &name, E_OUTOFMEMORY>();
+        dxgiFunctions.pfn##name = EntryFor<kServes<record>, &name, E_OUTOFMEMORY>();
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
 }
@@ -146,8 +127,8 @@ struct Removed<answer, Result(DDI_CALL*)(Arguments...)> {
 void InstallRemovedFunctions(const RuntimeLink& runtime) {
     D3D11DDI_DEVICEFUNCS& functions = *runtime.deviceFuncs;
     const uint32_t count = DeviceFunctionCount(runtime.interfaceVersion);
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, result, ...) \
-    if (AfterLoss::loss == AfterLoss::Stub && slot < count)                 \
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...) \
+    if (AfterLoss::loss == AfterLoss::Stub && slot < count)                         \
         functions.pfn##name = Removed<AnswerOf(#result, D3DDDIERR_DEVICEREMOVED), decltype(functions.pfn##name)>::Call;
 #include "ddi/device_functions.def"
 

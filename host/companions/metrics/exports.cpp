@@ -16,7 +16,7 @@ constexpr MetricsStatus kDone = 0, kFailed = 1, kNotReady = 2;
 
 struct Context {
     MetricsGeneration generation;
-    MetricsDevice device;
+    MetricsClientDevice device;
     const MetricsClientFunctions* client;
     MetricsHandle configuration = 0;  // in force
     ToolState state;

@@ -1,6 +1,6 @@
 // The metrics layer lets every call pass, and remembers shaders by their code.
 #include "driver/adapter/adapter.h"
-#include "driver/layers/metrics/device_block.h"
+#include "driver/layers/metrics/metrics_device.h"
 #include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
@@ -176,7 +176,7 @@ TEST_F(MetricsLayer, RemembersShadersByTheirCode) {
     const D3D10DDI_HDEVICE hDevice = device.Handle();
     EXPECT_EQ(device.functions.pfnCalcPrivateShaderSize(hDevice, nullptr, nullptr), 2 * NextLayer::kShaderBytes + 8);
 
-    const BoundShaderRecord& bound = MetricsBlockOf(hDevice).shaders;
+    const BoundShaderRecord& bound = MetricsDeviceOf(hDevice).shaders;
     constexpr uint32_t kVertexStage = 1;
     const std::pair<std::vector<UINT>, uint32_t> cases[] = {
         {{0x00010050, 0}, 0xB5C0FBCF},

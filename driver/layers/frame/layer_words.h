@@ -1,16 +1,19 @@
 // How layers find their parts of a device. The first words of the memory that the runtime keeps for a device, or for a
-// deferred context, belong to them, and no core touches these. A layer that gives the next one another handle copies
-// the words there.
+// deferred context, belong to them, one for each layer, and no core touches these.
 #pragma once
 
 #include "ddi/types.h"
 
-struct MetricsDeviceBlock;
+struct MetricsDevice;
+struct ProfileDevice;
+struct ThreadingDevice;
+struct RecorderDevice;
 
 struct LayerWords {
-    int32_t profileOffset;  // from here to the profile layer's part
-    MetricsDeviceBlock* metrics;
-    uint32_t free[2];
+    RecorderDevice* recorder;
+    MetricsDevice* metrics;
+    ProfileDevice* profile;
+    ThreadingDevice* threading;
 };
 static_assert(sizeof(LayerWords) == 16);
 

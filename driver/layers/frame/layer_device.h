@@ -1,0 +1,81 @@
+// What a layer keeps of a device or deferred context, whatever it does there: its neighbours' functions. All layers and
+// the core know a device by the same handle. A layer's part lies behind the next layer's memory.
+#pragma once
+
+#include "ddi/deferred_contexts.h"
+#include "ddi/table_lengths.h"
+#include "driver/common/round_up.h"
+#include "driver/layers/frame/layer_words.h"
+
+#include <cstring>
+#include <memory>
+#include <new>
+
+struct Adapter;
+
+struct LayerDevice {
+    explicit LayerDevice(const D3D11DDIARG_CREATEDEVICE& arguments)
+        : hDevice(arguments.hDrvDevice),
+          hRTCoreLayer(arguments.hRTCoreLayer),
+          interfaceVersion(arguments.Interface),
+          runtime(arguments),
+          offered(arguments.p11DeviceFuncs),
+          offeredDxgi(arguments.DXGIBaseDDI.pDXGIDDIBaseFunctions) {}
+    explicit LayerDevice(const D3D11DDIARG_CREATEDEFERREDCONTEXT& arguments)
+        : hDevice(arguments.hDrvContext), hRTCoreLayer(arguments.hRTCoreLayer) {
+        std::memcpy(&runtime.coreLayer, arguments.p11UMCallbacks, kContextCallbackCount * sizeof(void*));
+    }
+    LayerDevice(const LayerDevice&) = delete;
+
+    // Layers hide what of this they do differently. What they have beside functions is opened once the next layer has
+    // made the device, and closed before that destroys it.
+    void Open(Adapter&) {}
+    void Close() {}
+    void HearOf(HRESULT) {}  // an error, on its way to the runtime
+
+    // What the next layer gets for the runtime's core layer, so that its callbacks lead back without a search.
+    RuntimeHandle CoreLayerForNext() { return this; }
+    static LayerDevice* OfCoreLayer(RuntimeHandle handle) { return static_cast<LayerDevice*>(handle); }
+
+    D3D10DDI_HDEVICE hDevice;
+    RuntimeHandle hRTCoreLayer;
+    uint32_t interfaceVersion = 0;
+    RuntimeCallbacks runtime;  // of the neighbour outward; a context has the core layer's alone
+
+    // Where that one keeps what this layer offers; a context's offer never changes.
+    D3D11DDI_DEVICEFUNCS* offered = nullptr;
+    DXGI_DDI_BASE_FUNCTIONS* offeredDxgi = nullptr;
+
+    // The next layer's. They are alive: it may change entries whenever it is called, so look at them for each call.
+    union {
+        D3D11DDI_DEVICEFUNCS next{};
+        D3D11DDI_CONTEXTFUNCS nextContext;
+    };
+    DXGI_DDI_BASE_FUNCTIONS nextDxgi{};
+    PfnRetrieveSubObject nextRetrieveSubObject = nullptr;
+};
+
+// --- a layer's own -------------------------------------------------------------------------------------------------
+
+// For layers as layer.h describes them.
+template <class ALayer>
+typename ALayer::Device& DeviceOf(D3D10DDI_HDEVICE hDevice) {
+    return *(LayerWordsOf(hDevice).*ALayer::kWord);
+}
+
+template <class Device>
+struct EndDevice {
+    void operator()(Device* device) const { device->~Device(); }
+};
+template <class ALayer>
+using Owned = std::unique_ptr<typename ALayer::Device, EndDevice<typename ALayer::Device>>;
+
+// Makes the part of a device or context that is being created.
+template <class ALayer, class... Arguments>
+Owned<ALayer> MakeDevice(D3D10DDI_HDEVICE handle, SIZE_T nextLayersBytes, Arguments&&... arguments) {
+    const auto start = reinterpret_cast<uintptr_t>(handle.pDrvPrivate);
+    auto* const place = reinterpret_cast<void*>(RoundUp(start + nextLayersBytes, uintptr_t{16}));
+    Owned<ALayer> device(new (place) typename ALayer::Device(arguments...));
+    LayerWordsOf(handle).*ALayer::kWord = device.get();
+    return device;
+}
