@@ -37,6 +37,13 @@ struct KnownConstant {
     uint32_t value;
 };
 
+// One that decides about branches.
+struct WatchedConstant {
+    uint32_t buffer;
+    uint32_t dword;
+    uint32_t saves;  // instructions that a program can do without if it knows the value
+};
+
 // What was bound at a slot: the words that the driver wrote for the GPU, without those that say where and how it lies
 // in memory. Where nothing was, they are those of the null surface.
 struct BoundSampler {
@@ -127,7 +134,7 @@ struct CompiledProgram {
     bool writesUavs = false;
 
     // What would make a better variant, if it were known. Nothing here: the program is as good as it gets.
-    std::span<const KnownConstant> watches;  // `value` unused; ordered by buffer
+    std::span<const WatchedConstant> watches;  // ordered by buffer
     uint32_t specializedSamplers = 0;
     std::array<uint32_t, 4> specializedViews{};
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/core/cmdbuf/command_buffer.h"
+#include "driver/core/cmdbuf/frame_count.h"
 #include "driver/core/device/errors.h"
 #include "driver/core/device/handles.h"
 #include "driver/core/device/runtime_link.h"
@@ -117,6 +118,7 @@ struct Device : LayersPlace, DeviceParts {
     // The first is destroyed last: all others may own memory.
     Memory memory;
     CommandBuffer commands;
+    FrameCount frames;
     StateMarks marks;
     BoundShaders shaders;
     DrawState draws;

@@ -43,6 +43,7 @@ void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait) {
 
 HRESULT SubmitForPresent(Device& device) {
     ReplayRecordedCalls(device, RecorderMemory::Release);
+    device.frames.End(true);
     device.modes.flipWaitArmed = true;
     return FlushCommandBuffer(device);
 }

@@ -20,9 +20,10 @@ namespace {
 constexpr uint32_t kPassThroughVersion = 0x00020040;  // a geometry shader of model 4.0
 
 // Whether something that is bound later could lead to another program.
-bool CanVary(const Device& device, Stage stage, const CompiledProgram& program) {
-    if (!program.watches.empty() || KnownBindings::AreNamed(program)) return true;
-    if (stage == Stage::Hull) return device.adapter.switches.tessellationPercent != 0;
+bool CanVary(const ShaderObject& shader, const CompiledProgram& program) {
+    const Stage stage = shader.stage;
+    if (shader.constantWatch || shader.knownBindings) return true;
+    if (stage == Stage::Hull) return shader.device.adapter.switches.tessellationPercent != 0;
     if (stage == Stage::Vertex) return static_cast<const CompiledVertexProgram&>(program).hasVertexOption;
     if (stage == Stage::Compute) return static_cast<const CompiledComputeProgram&>(program).wantsVariant;
     if (stage != Stage::Pixel) return false;
@@ -50,11 +51,21 @@ void ShaderObject::OnFirstProgram(const CompiledProgram* compiled) {
     streamOutput = EncodeStreamOutput(source->Get(), static_cast<const CompiledGeometryProgram*>(compiled));
     if (compiled && KnownBindings::AreNamed(*compiled))
         knownBindings = std::make_unique<KnownBindings>(*this, *compiled);
+    if (compiled && !compiled->watches.empty()) {
+        const ConstantRules& rules = device.compiler->constantRules[static_cast<size_t>(stage)];
+        constantWatch = std::make_unique<ConstantWatch>(rules, compiled->watches);
+        if (constantWatch->Slots() == 0) constantWatch.reset();
+    }
     DropSource(compiled);
 }
 
+void ShaderObject::EndConstantWatch() {
+    constantWatch.reset();
+    DropSource(program->program.compiled);
+}
+
 void ShaderObject::DropSource(const CompiledProgram* compiled) {
-    const bool isNeeded = compiled && (!program->IsThorough() || CanVary(device, stage, *compiled));
+    const bool isNeeded = compiled && (!program->IsThorough() || CanVary(*this, *compiled));
     if (!isNeeded && !device.compiler->keepsSources) source.reset();
 }
 

@@ -15,6 +15,7 @@
 
 namespace CORE {
 
+class ConstantWatch;
 class KnownBindings;
 struct ShaderObject;
 struct StreamOutputState;
@@ -127,6 +128,7 @@ struct alignas(16) ShaderObject {
     std::unique_ptr<ShaderVariant> program;
     std::unique_ptr<ShaderVariant> better;  // takes the place of `program` when it is done
     VariantSet variants;
+    std::unique_ptr<ConstantWatch> constantWatch;  // while constants may be worth another program
     std::unique_ptr<KnownBindings> knownBindings;  // null: no program is made for what is bound
     std::unique_ptr<WidthVariants> widths;         // once the self-tuning profiler has asked for it
     bool failureReported = false;
@@ -138,6 +140,9 @@ struct alignas(16) ShaderObject {
 
     // On the thread that has compiled `program`, before the job is done.
     void OnFirstProgram(const CompiledProgram* compiled);
+
+    // Nothing is worth another program.
+    void EndConstantWatch();
 
     // Unless it may be compiled once more.
     void DropSource(const CompiledProgram* compiled);

@@ -77,7 +77,7 @@ private:
 
     // What the program points to until it is copied.
     std::array<std::vector<std::byte>, 3> kernels_;
-    std::vector<KnownConstant> watches_;
+    std::vector<WatchedConstant> watches_;
     std::vector<CompiledGeometryProgram::StreamSource> streamOutput_;
     std::array<uint32_t, 16> threadData_{};
     std::array<uint32_t, 4> statistics_{};

@@ -42,6 +42,14 @@ size_t FindBranchEnd(const std::vector<Statement>& statements, size_t from) {
     throw CompileError("a block isn't closed");
 }
 
+struct Branches {
+    size_t middle, end;  // the same where there is one alone
+};
+Branches FindBranches(const std::vector<Statement>& statements, size_t from) {
+    const size_t middle = FindBranchEnd(statements, from);
+    return {middle, statements[middle].Is(Opcode::Else) ? FindBranchEnd(statements, middle) : middle};
+}
+
 // What temporary registers hold between two places where lanes can come from elsewhere, as far as it is a constant.
 class KnownTemporaries {
 public:
@@ -112,8 +120,7 @@ void DropDeadBranches(TokenShader& shader, std::span<const KnownConstant> consta
             condition.type == OperandType::Temp ? temporaries.ValueOf(condition) : ValueOf(condition, constants);
         if (!value) continue;
         const bool runs = (*value != 0) == (kTestNonZero.In(statements[i].token) != 0);
-        const size_t middle = FindBranchEnd(statements, i);
-        const size_t end = statements[middle].Is(Opcode::Else) ? FindBranchEnd(statements, middle) : middle;
+        const auto [middle, end] = FindBranches(statements, i);
         drop(i, runs ? i : middle);
         drop(runs ? middle : end, end);
     }
@@ -121,15 +128,17 @@ void DropDeadBranches(TokenShader& shader, std::span<const KnownConstant> consta
     std::erase_if(statements, [&](const Statement&) { return isDropped[at++]; });
 }
 
-std::vector<KnownConstant> FindDecidingConstants(const TokenShader& shader) {
-    std::vector<KnownConstant> found;
-    for (const Statement& statement : shader.statements)
-        if (statement.Is(Opcode::If) && IsFixedConstant(statement.operands[0]))
-            found.push_back(ConstantOf(statement.operands[0]));
-    const auto place = [](const KnownConstant& one) { return std::pair(one.buffer, one.dword); };
-    std::ranges::sort(found, {}, place);
-    const auto repeated = std::ranges::unique(found, {}, place);
-    found.erase(repeated.begin(), repeated.end());
+std::vector<WatchedConstant> FindDecidingConstants(const TokenShader& shader) {
+    const std::vector<Statement>& statements = shader.statements;
+    std::map<std::pair<uint32_t, uint32_t>, uint32_t> savings;  // by buffer and dword
+    for (size_t i = 0; i < statements.size(); ++i) {
+        if (!statements[i].Is(Opcode::If) || !IsFixedConstant(statements[i].operands[0])) continue;
+        const KnownConstant constant = ConstantOf(statements[i].operands[0]);
+        const auto [middle, end] = FindBranches(statements, i);
+        savings[{constant.buffer, constant.dword}] += static_cast<uint32_t>(std::max(middle - i, end - middle));
+    }
+    std::vector<WatchedConstant> found;
+    for (const auto& [place, saving] : savings) found.push_back({place.first, place.second, saving});
     return found;
 }
 

@@ -9,7 +9,7 @@ namespace host::compiler {
 void DropDeadBranches(TokenShader& shader, std::span<const KnownConstant> constants);
 
 // Constants that decide which branches run.
-std::vector<KnownConstant> FindDecidingConstants(const TokenShader& shader);
+std::vector<WatchedConstant> FindDecidingConstants(const TokenShader& shader);
 
 // The vectors of constant buffers that are read by number, as many as fit into registers.
 std::vector<PushedVector> ChoosePushedVectors(const TokenShader& shader);

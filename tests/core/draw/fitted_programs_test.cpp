@@ -81,8 +81,15 @@ protected:
 
         uint32_t Alpha() const { return kind.width + 8 * kind.mips + 64 * isRed[firstLevel]; }
     };
-    struct Application : OpenedDevice {
-        explicit Application(const AdapterKind& kind) : OpenedDevice(kind.Info()) { kind.ShrinkHeaps(core.commands); }
+    // It compiles for all constants that were there in the first frame.
+    struct EagerDevice : OpenedDevice {
+        explicit EagerDevice(const AdapterKind& kind) : OpenedDevice(kind.Info()) {
+            kind.ShrinkHeaps(core.commands);
+            core.compiler->constantRules.fill({.frames = 1, .framesWithValue = 1, .calmFrames = 0, .leastSaving = 0});
+        }
+    };
+    struct Application : EagerDevice {
+        using EagerDevice::EagerDevice;
 
         Drawing drawing{device, kPixels, 1};
         const D3D10DDI_HSHADER vertexShader = device.Create(ShaderFromText(kGreenIfSet));

@@ -183,18 +183,20 @@ TEST_P(Dispatches, DoNothingWithoutAShaderAndOutliveWhatTheyUse) {
     EXPECT_THAT(Result(to), Each(5));
 }
 
-// A constant decides about a branch, so programs without that branch are worth compiling, once for each of its values.
+// A constant decides about a long branch. Programs without that are worth compiling, once for each value that stays.
 TEST_P(Dispatches, TakeTheProgramThatFitsTheirConstants) {
     host::Adapter alone(
         InfoWith(GetParam(), {adapter_info::kNoExtraThreads}));  // whatever is asked for is there at once
     host::Device on(alone);
+    std::string branch;
+    for (int i = 0; i < 20; ++i) branch += "atomic_iadd u0, l(0), l(1)\n";
     on.CsSetShader(on.Create(ShaderFromText(R"(
         cs_5_0
         dcl_constantbuffer cb3[1], immediateIndexed
         dcl_uav_raw u0
         dcl_thread_group 1, 1, 1
         if_nz cb3[0].y
-            atomic_iadd u0, l(0), l(1)
+    )" + branch + R"(
         else
             atomic_iadd u0, l(4), cb3[0].x
         endif
@@ -208,15 +210,18 @@ TEST_P(Dispatches, TakeTheProgramThatFitsTheirConstants) {
     on.CsSetConstantBuffers(3, 1, &constants, nullptr, nullptr);
 
     const uint32_t before = TheCompiler().Compiles();
-    for (const uint32_t decides : {0, 1, 1, 0, 7, 0}) {
-        constant[1] = decides;
-        on.Update(constants, constant.data());
-        on.Dispatch(1, 1, 1);
+    for (uint32_t frame = 0; frame < 12; ++frame) {
+        const uint32_t seldom = frame < 10 ? 0 : frame;
+        for (const uint32_t decides : {seldom, 1u}) {
+            constant[1] = decides;
+            on.Update(constants, constant.data());
+            on.Dispatch(1, 1, 1);
+        }
         on.Flush(0, 0);
     }
     on.Finish();
-    EXPECT_EQ(TheCompiler().Compiles() - before, 3u);
-    EXPECT_THAT(on.Contents(counts.buffer), ElementsAre(3, 30));
+    EXPECT_EQ(TheCompiler().Compiles() - before, GetParam() == Family::Kin9 ? 2u : 0u);
+    EXPECT_THAT(on.Contents(counts.buffer), ElementsAre(14 * 20, 10 * 10));
 }
 
 }  // namespace

@@ -28,9 +28,21 @@ bool LoadLibrary(const Device& device, ShaderCompiler& compiler) {
     return true;
 }
 
+// Other stages have few instructions to spare, and the compute shaders of the later family run best as they are.
+void SetConstantRules(const Device& device, std::array<ConstantRules, kStages>& rules) {
+    constexpr uint32_t kWithoutVariants = 23;
+    constexpr uint32_t kWorthAProgram = 20, kMostPixelLooks = 200;
+    ConstantRules& pixel = rules[static_cast<size_t>(Stage::Pixel)];
+    pixel.mostLooks = kMostPixelLooks;
+    if (kFamily == Family::Kin9 && device.traits.productFamily == kWithoutVariants) return;
+    pixel.leastSaving = kWorthAProgram;
+    if (kFamily == Family::Kin9) rules[static_cast<size_t>(Stage::Compute)].leastSaving = kWorthAProgram;
+}
+
 }  // namespace
 
 ShaderCompiler::ShaderCompiler(Device& device) {
+    SetConstantRules(device, constantRules);
     if (device.info.Has(adapter_info::kLinksPipelines)) {
         pipelines = std::make_unique<LinkedPipelines>();
         keepsSources = true;

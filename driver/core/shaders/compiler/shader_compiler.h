@@ -5,6 +5,7 @@
 #include "driver/core/shaders/compiler/compile_priorities.h"
 #include "driver/core/shaders/compiler/compile_scheduler.h"
 #include "driver/core/shaders/compiler/system_routine.h"
+#include "driver/core/shaders/constant_watch.h"
 #include "driver/core/stage.h"
 #include "platform/module.h"
 
@@ -26,6 +27,7 @@ struct ShaderCompiler {
     CompilerContext* context = nullptr;
     SystemRoutineMemory systemRoutine;
     CompilePriorities priorities;
+    std::array<ConstantRules, kStages> constantRules;
     bool keepsSources = false;                             // somebody will want other programs of any shader
     std::array<std::atomic<bool>, kStages> hasCompiled{};  // a shader of the stage
     std::unique_ptr<LinkedPipelines> pipelines;            // null: each stage is compiled by itself

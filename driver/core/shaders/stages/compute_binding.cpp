@@ -3,6 +3,7 @@
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/shaders/constant_watch.h"
 #include "driver/core/shaders/shader_object.h"
 #include "driver/core/shaders/stages/bound_compute.h"
 #include "driver/core/shaders/stages/known_bindings.h"
@@ -47,7 +48,7 @@ bool BindProgram(Device& device, PlacedProgram* chosen, const ClassInstances* in
 // Dispatches that can be fused gain more by that. Data of interfaces is laid out for one program.
 bool CanVary(const ShaderObject& shader) {
     const auto& own = shader.program->program.As<CompiledComputeProgram>();
-    return (!own.watches.empty() || shader.knownBindings) && own.fusing == CompiledComputeProgram::Fusing::No &&
+    return (shader.constantWatch || shader.knownBindings) && own.fusing == CompiledComputeProgram::Fusing::No &&
            own.interfaceDataSize == 0;
 }
 
@@ -76,17 +77,21 @@ void Record(Device& device, D3D10DDI_HSHADER hShader, std::span<const UINT> inte
     if (MayKnowBindings(ShaderFrom(hShader))) device.marks.stateDirty |= MaskOf(StateGroup::CsResources);
 }
 
+// Whether constants may be worth another program now than at the last look.
+bool MayKnowOthers(const Device& device, const ShaderObject& shader, uint32_t changedSlots) {
+    const ConstantWatch* const watch = shader.constantWatch.get();
+    return watch && (changedSlots & watch->Slots() || !watch->HasSeen(device.frames.number));
+}
+
 }  // namespace
 
 bool FitComputeProgram(Device& device) {
     ShaderObject& shader = *device.compute.shader;
-    const CompiledProgram& program = *shader.program->program.compiled;
     KnownBindings* const known = shader.knownBindings.get();
     const uint32_t changed = std::exchange(device.bindings.At(Stage::Compute).changedConstants, 0);
-    if (!(changed & WatchedSlots(program)) && !(known && known->HaveChanged()) && !shader.variants.isPending)
+    if (!MayKnowOthers(device, shader, changed) && !(known && known->HaveChanged()) && !shader.variants.isPending)
         return true;
-    const KnownConstants constants(device, Stage::Compute, program);
-    VariantWish wish{.key = {.constants = constants.Hash()}, .options = {.constants = constants.All()}};
+    VariantWish wish = WishFor(LookAtConstants(device, shader));
     if (known) known->AddTo(wish);
     if (!SelectVariant(device, shader, wish.key, wish.options)) return true;
     return BindProgram(device, SelectedProgram(shader), nullptr);

@@ -2,6 +2,7 @@
 
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/resources/resource.h"
+#include "driver/core/shaders/constant_watch.h"
 
 #include <cstring>
 #include <optional>
@@ -24,22 +25,14 @@ std::optional<uint32_t> ValueOf(const BoundConstants& bound, uint32_t dword) {
 
 }  // namespace
 
-uint32_t WatchedSlots(const CompiledProgram& program) {
-    uint32_t slots = 0;
-    for (const KnownConstant& constant : program.watches) slots |= 1u << constant.buffer;
-    return slots;
-}
-
-KnownConstants::KnownConstants(const Device& device, Stage stage, const CompiledProgram& program) {
-    if (program.watches.size() > kMost) return;
-    for (const KnownConstant& watched : program.watches) {
-        const auto value = ValueOf(device.bindings.At(stage).constants[watched.buffer], watched.dword);
-        if (!value) {
-            count_ = 0;
-            return;
-        }
-        constants_[count_++] = {watched.buffer, watched.dword, *value};
-    }
+std::span<const KnownConstant> LookAtConstants(const Device& device, ShaderObject& shader) {
+    if (!shader.constantWatch) return {};
+    const auto& buffers = device.bindings.At(shader.stage).constants;
+    const auto constants = shader.constantWatch->Look(
+        device.frames.number, [&](uint32_t slot, uint32_t dword) { return ValueOf(buffers[slot], dword); });
+    if (shader.constantWatch->Slots() != 0) return constants;
+    shader.EndConstantWatch();
+    return {};
 }
 
 }  // namespace CORE

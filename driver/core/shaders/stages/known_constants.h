@@ -1,30 +1,12 @@
-// What the bound constants are that decide which branches of a program run. One that is compiled for them leaves the
-// others out.
+// The bound constants that a shader's program has compiled in.
 #pragma once
 
 #include "driver/core/device/device.h"
 #include "driver/core/shaders/shader_object.h"
 
-#include <bit>
-
 namespace CORE {
 
-// The slots of the constant buffers that a program watches.
-uint32_t WatchedSlots(const CompiledProgram& program);
-
-class KnownConstants {
-public:
-    // Of those that the program watches: all of them, or none. The GPU may have written some, or they are too many.
-    KnownConstants(const Device& device, Stage stage, const CompiledProgram& program);
-
-    std::span<const KnownConstant> All() const { return std::span(constants_).first(count_); }
-    uint64_t Hash() const { return HashOfList(All()); }
-
-private:
-    static constexpr size_t kMost = 32;
-
-    std::array<KnownConstant, kMost> constants_;
-    size_t count_ = 0;
-};
+// Those for which the shader, bound to its stage, is worth another program now; none for most.
+std::span<const KnownConstant> LookAtConstants(const Device& device, ShaderObject& shader);
 
 }  // namespace CORE

@@ -2,6 +2,7 @@
 
 #include "driver/core/device/live_functions.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
+#include "driver/core/shaders/constant_watch.h"
 #include "driver/core/shaders/linked_pipelines.h"
 #include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stages/known_constants.h"
@@ -54,8 +55,7 @@ PlacedProgram* FindProgram(Device& device, Stage stage, ShaderObject& shader) {
     WaitForProgram(device, shader);
     const CompiledProgram* const own = OwnProgram(shader);
     if (!own) return nullptr;
-    const KnownConstants constants(device, stage, *own);
-    VariantWish wish{.key = {.constants = constants.Hash()}, .options = {.constants = constants.All()}};
+    VariantWish wish = WishFor(LookAtConstants(device, shader));
     PartsOf(stage).fit(device, *own, wish);
     if (!shader.knownBindings || AddBindings(device, stage, *shader.knownBindings, wish)) [[likely]]
         SelectVariant(device, shader, wish.key, wish.options);
@@ -185,17 +185,13 @@ constexpr ChooserRow kChoosers[] = {kRowOf<Stage::Pixel>, kRowOf<Stage::Vertex>,
 
 // --- what may have changed -------------------------------------------------------------------------------------------
 
-bool WatchesConstants(const ShaderObject& shader) {
-    const CompiledProgram* const own = OwnProgram(shader);
-    return own && !own->watches.empty();
-}
-
 // Constants that are bound or written anew are marked until a draw has them.
-bool HasSameConstants(const Device& device, Stage stage, const ShaderObject& shader) {
+bool HasSameConstants(const Device& device, ShaderObject& shader) {
     const StateMarks& marks = device.marks;
-    if (!(marks.cbRangesDirty & MaskOf(stage)) && !(marks.stateDirty & AllOf(TraitsOf(stage).constants))) return true;
-    const KnownConstants constants(device, stage, *shader.program->program.compiled);
-    return constants.Hash() == shader.variants.wantedKey.constants;
+    const bool isMarked =
+        marks.cbRangesDirty & MaskOf(shader.stage) || marks.stateDirty & AllOf(TraitsOf(shader.stage).constants);
+    if (!shader.constantWatch || (!isMarked && shader.constantWatch->HasSeen(device.frames.number))) return true;
+    return HashOfList(LookAtConstants(device, shader)) == shader.variants.wantedKey.constants;
 }
 
 // A program may still be compiled, or get the memory that it lacks.
@@ -210,7 +206,7 @@ StageMask StagesToChoose(const Device& device) {
     ForEachStage(device.shaders.tryAgain, [&](Stage stage) {
         const BoundShader& bound = device.shaders.At(stage);
         if (device.marks.stateDirty & MaskOf(TraitsOf(stage).shader)) return;
-        if (IsAwaited(bound) || !HasSameConstants(device, stage, *bound.shader)) stages |= MaskOf(stage);
+        if (IsAwaited(bound) || !HasSameConstants(device, *bound.shader)) stages |= MaskOf(stage);
     });
     return stages;
 }
@@ -225,7 +221,7 @@ StageMask StagesToChoose(const Device& device) {
 void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) {
     ShaderObject* const shader = ShaderFrom(hShader);
     PlacedProgram* const program = shader ? FindProgram(device, stage, *shader) : nullptr;
-    SetBit(device.shaders.tryAgain, stage, shader && (MayGetProgram(*shader) || WatchesConstants(*shader)));
+    SetBit(device.shaders.tryAgain, stage, shader && (MayGetProgram(*shader) || shader->constantWatch));
     TakeProgram(device, stage, shader, program);
 }
 

@@ -40,6 +40,9 @@ struct VariantWish {
     VariantKey key;
     CompileOptions options;
 };
+inline VariantWish WishFor(std::span<const KnownConstant> constants) {
+    return {.key = {.constants = HashOfList(constants)}, .options = {.constants = constants}};
+}
 
 struct StageParts {
     std::span<const uint32_t> unbound;  // the commands of a stage that is off; a program's are as many

@@ -147,7 +147,8 @@ TEST_F(CompilerTest, KnownConstantsDecideBranches) {
         ret)";
     const auto* program = Compile<CompiledPixelProgram>(functions.compilePixel, kShader);
     ASSERT_EQ(program->watches.size(), 1u);
-    KnownConstant known = program->watches[0];
+    EXPECT_EQ(program->watches[0].saves, 2u);
+    KnownConstant known{program->watches[0].buffer, program->watches[0].dword, 0};
     EXPECT_EQ(known.buffer, 2u);
     EXPECT_EQ(known.dword, 13u);
 
