@@ -1,9 +1,11 @@
 // The calls whose cost is counted (../count). To count another one, add a Measure.
+#include "bench/counting/frame.h"
 #include "bench/counting/measure.h"
 #include "bench/drawn_scene.h"
 #include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
 
+#include <string_view>
 #include <thread>
 #include <vector>
 
@@ -170,8 +172,10 @@ void MeasureAll() {
 }  // namespace
 }  // namespace CORE
 
-int main() {
+// With "frame" as its argument it measures a whole frame in place of single calls.
+int main(int count, char** arguments) {
     // An application has threads, and with them locks and allocations take their longer way.
     std::thread([] {}).join();
-    CORE::MeasureAll();
+    const bool isFrame = count > 1 && std::string_view(arguments[1]) == "frame";
+    isFrame ? CORE::MeasureFrame() : CORE::MeasureAll();
 }

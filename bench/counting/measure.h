@@ -16,16 +16,20 @@ namespace CORE {
     syscall(kMarkCall, mark, name, __builtin_frame_address(0));
 }
 
-// Counts a call again and again, once all memory is there. What `prepare` does before each is not counted.
+struct Runs {
+    int warmUp = 2000;  // until all memory is there
+    int counted = 600;
+};
+
+// Counts a call again and again. What `prepare` does before each is not counted.
 template <class Prepare, class Call>
-void Measure(const char* name, Prepare prepare, Call call) {
-    constexpr int kWarmUp = 2000, kCalls = 600;
+void Measure(const char* name, Prepare prepare, Call call, Runs runs = {}) {
     Tell(Begin, name);
-    for (int i = 0; i < kWarmUp + kCalls; ++i) {
+    for (int i = 0; i < runs.warmUp + runs.counted; ++i) {
         prepare(i);
-        if (i >= kWarmUp) Tell(Start);
+        if (i >= runs.warmUp) Tell(Start);
         call();
-        if (i >= kWarmUp) Tell(Stop);
+        if (i >= runs.warmUp) Tell(Stop);
     }
     Tell(End);
 }

@@ -3,6 +3,7 @@
 
     report.py FILE...            the table; one file for each family
     report.py FILE... --of TEXT  the functions and lines behind the calls whose name contains TEXT
+    report.py FILE... --frame    what a frame costs for each of its draws, and where that comes from
 """
 import argparse
 import collections
@@ -12,6 +13,21 @@ import statistics
 import subprocess
 
 ALLOCATIONS = {"malloc", "calloc", "realloc", "memalign", "aligned_alloc", "posix_memalign"}
+DRAWS_OF_FRAME = 2000  # as in frame.h
+GOAL_OF_FRAME = 1800  # instructions a draw
+# What calls should cost at most, in the typical case.
+GOALS = {
+    "Flush, one command": 1200,
+    "ClearView, 1 rectangle, as before": 700,
+    "ClearView, 1 rectangle": 1000,
+    "ResourceCopyRegion, of a texture": 1500,
+    "Map no-overwrite + Unmap": 60,
+    "UpdateSubresource, 64 B of constants": 150,
+    "Draw, first of a batch": 3000,
+    "Draw, other shaders": 1200,
+    "Create a 16x16 texture": 1200,
+    "Destroy a 16x16 texture": 500,
+}
 COPY_OF_A_BYTE = 2 / 4  # instructions: one that loads and one that stores, for four bytes
 LOCKS = {"pthread_mutex_lock", "pthread_mutex_trylock", "pthread_rwlock_rdlock", "pthread_rwlock_wrlock"}
 
@@ -20,11 +36,11 @@ class Call:
     """One kind of call: the totals of each run, and rows of numbers by kind and (module, address)."""
 
     def __init__(self):
-        self.instructions, self.bytes = [], []
+        self.instructions, self.bytes, self.parts = [], [], 1
         self.rows = {kind: collections.defaultdict(lambda: [0, 0, 0]) for kind in ("code", "function", "callback")}
 
     def average(self, number):
-        return number / len(self.instructions)
+        return number / len(self.instructions) / self.parts
 
 
 def read(file):
@@ -88,10 +104,10 @@ def lines(module, addresses):
 
 def table(files, symbols):
     results = [read(file) for file in files]
-    print(" " * 38 + "".join(f" | {os.path.basename(file).split('.')[0]:<53}" for file in files))
-    print(f"{'for each call':<38}" + " | typical average  bytes copies allocs  locks callbacks" * len(files))
+    print(" " * 44 + "".join(f" | {os.path.basename(file).split('.')[0]:<53}" for file in files))
+    print(f"{'for each call':<38}   goal" + " | typical average  bytes copies allocs  locks callbacks" * len(files))
     for name in results[0]:
-        row = f"{name:<38}"
+        row = f"{name:<38} {GOALS.get(name, ''):>5}"
         for call in (result[name] for result in results):
             functions = [(symbols(place), calls) for place, (calls, *_) in call.rows["function"].items()]
             allocations = sum(calls for function, calls in functions if function in ALLOCATIONS)
@@ -105,41 +121,62 @@ def table(files, symbols):
         print(row)
 
 
+def origins(call, symbols, most):
+    code = call.rows["code"]
+    functions = collections.defaultdict(lambda: [0, 0, collections.Counter()])
+    for module in {module for module, _ in code}:
+        for address, function, line in lines(module, [a for m, a in code if m == module]):
+            runs, written, _ = code[module, address]
+            functions[function][0] += runs
+            functions[function][1] += written
+            functions[function][2][line] += runs
+    print("instructions   bytes  in")
+    for function, (runs, written, places) in sorted(functions.items(), key=lambda f: -f[1][0])[:most]:
+        hottest = ", ".join(f"{line} {call.average(n):.0f}" for line, n in places.most_common(3))
+        print(f"{call.average(runs):12.1f} {call.average(written):7.1f}  {function}  ({hottest})")
+    print("               calls  of functions, with all that they call")
+    called = [(symbols(place), *row) for place, row in call.rows["function"].items()]
+    named = [row for row in called if row[0] != "?"]  # the rest are steps from one module to another
+    for function, calls, instructions, _ in sorted(named, key=lambda row: -row[2])[:most]:
+        print(f"{call.average(calls):20.2f}  {function}: {instructions / calls:.0f} instructions")
+    print("               calls  out of the driver")
+    for place, (calls, *_) in call.rows["callback"].items():
+        print(f"{call.average(calls):20.2f}  {symbols(place)}")
+
+
 def details(file, text, symbols, most):
     for name, call in read(file).items():
         if text not in name:
             continue
-        code = call.rows["code"]
-        atomics = call.average(sum(row[2] for row in code.values()))
+        atomics = call.average(sum(row[2] for row in call.rows["code"].values()))
         print(f"\n== {os.path.basename(file)}: {name}")
         print(f"{min(call.instructions)} to {max(call.instructions)} instructions, {atomics:.2f} of them atomic")
-        functions = collections.defaultdict(lambda: [0, 0, collections.Counter()])
-        for module in {module for module, _ in code}:
-            for address, function, line in lines(module, [a for m, a in code if m == module]):
-                runs, written, _ = code[module, address]
-                functions[function][0] += runs
-                functions[function][1] += written
-                functions[function][2][line] += runs
-        print("instructions   bytes  in")
-        for function, (runs, written, places) in sorted(functions.items(), key=lambda f: -f[1][0])[:most]:
-            hottest = ", ".join(f"{line} {call.average(n):.0f}" for line, n in places.most_common(3))
-            print(f"{call.average(runs):12.1f} {call.average(written):7.1f}  {function}  ({hottest})")
-        print("               calls  of functions, with all that they call")
-        called = [(symbols(place), *row) for place, row in call.rows["function"].items()]
-        named = [row for row in called if row[0] != "?"]  # the rest are steps from one module to another
-        for function, calls, instructions, _ in sorted(named, key=lambda row: -row[2])[:most]:
-            print(f"{call.average(calls):20.2f}  {function}: {instructions / calls:.0f} instructions")
-        print("               calls  out of the driver")
-        for place, (calls, *_) in call.rows["callback"].items():
-            print(f"{call.average(calls):20.2f}  {symbols(place)}")
+        origins(call, symbols, most)
+
+
+def frame(files, symbols, most):
+    calls = {os.path.basename(file): read(file)["Frame"] for file in files}
+    for name, call in calls.items():
+        callbacks = [(symbols(place), count) for place, (count, *_) in call.rows["callback"].items()]
+        submissions = call.average(sum(count for callback, count in callbacks if callback.endswith("SubmitCommand")))
+        call.parts = DRAWS_OF_FRAME
+        print(f"{name}: {call.average(sum(call.instructions)):.0f} instructions a draw (goal {GOAL_OF_FRAME}), for "
+              f"{call.average(sum(call.bytes)):.0f} bytes, with {call.average(sum(n for _, n in callbacks)):.2f} "
+              f"callbacks; {submissions:.1f} submissions")
+    for name, call in calls.items():
+        print(f"\n== {name}: for each draw")
+        origins(call, symbols, most)
 
 
 parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
 parser.add_argument("files", nargs="+")
 parser.add_argument("--of", metavar="TEXT")
+parser.add_argument("--frame", action="store_true")
 parser.add_argument("--most", type=int, default=12, help="functions to list")
 options = parser.parse_args()
-if options.of is None:
+if options.frame:
+    frame(options.files, Symbols(), options.most)
+elif options.of is None:
     table(options.files, Symbols())
 else:
     for path in options.files:
