@@ -76,7 +76,7 @@ struct GpuContext {
     const Family family;
     const Core core;
     GpuMemory& memory;
-    std::function<uint64_t()> timestamp;
+    uint64_t clock = 0;  // counts what its work takes, and not the time of the machine that plays it
     BatchStatistics statistics;
 
     Registers registers;

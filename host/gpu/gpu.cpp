@@ -36,6 +36,7 @@ void RunBatch(GpuContext& gpu, uint64_t address, uint32_t length, bool secondLev
     ++gpu.statistics.batches;
     ReadBatch(gpu.memory, gpu.core, address, length, [&](const Command& command, CommandDwords dwords, uint32_t) {
         ++gpu.statistics.commands;
+        ++gpu.clock;
         gpu.statistics.bytes += dwords.size_bytes();
         CheckPipeline(gpu, command);
         CheckAddresses(gpu, command, dwords);
@@ -98,10 +99,6 @@ uint64_t Gpu::Register(uint32_t offset) const {
 void Gpu::SetRegister(uint32_t offset, uint64_t value) {
     context_->registers.Set(offset, static_cast<uint32_t>(value));
     if (IsWide(*context_, offset)) context_->registers.Set(offset + 4, static_cast<uint32_t>(value >> 32));
-}
-
-void Gpu::SetTimestampSource(std::function<uint64_t()> source) {
-    context_->timestamp = std::move(source);
 }
 
 const BatchStatistics& Gpu::Statistics() const {

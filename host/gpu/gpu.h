@@ -6,7 +6,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -59,9 +58,6 @@ public:
     // By offset; a register of 64 bits as a whole.
     uint64_t Register(uint32_t offset) const;
     void SetRegister(uint32_t offset, uint64_t value);
-
-    // What a timestamp write stores; by default a counter that grows with every command.
-    void SetTimestampSource(std::function<uint64_t()> source);
 
     const BatchStatistics& Statistics() const;
 

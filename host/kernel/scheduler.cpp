@@ -3,7 +3,6 @@
 #include "host/gpu/commands/print.h"
 #include "host/kernel/default_adapter.h"
 #include "host/kernel/faults.h"
-#include "platform/clock.h"
 
 #include <algorithm>
 #include <cstring>
@@ -122,12 +121,7 @@ HRESULT Scheduler::CreateContextVirtual(D3DDDICB_CREATECONTEXTVIRTUAL& arguments
     if (!arguments.pPrivateDriverData || arguments.PrivateDriverDataSize != sizeof(ContextData))
         return RefuseArgument("a context needs " + std::to_string(sizeof(ContextData)) + " bytes of private data");
     arguments.hContext = state_.NewHandle();
-    auto gpu = std::make_unique<Gpu>(family_, addresses_);
-    gpu->SetTimestampSource([] {
-        constexpr uint64_t kNanosecondsPerTick = 1'000'000'000 / kTimestampFrequency;
-        return platform::SteadyClock::now().time_since_epoch().count() / kNanosecondsPerTick;
-    });
-    contexts_[arguments.hContext].gpu = std::move(gpu);
+    contexts_[arguments.hContext].gpu = std::make_unique<Gpu>(family_, addresses_);
     return S_OK;
 }
 

@@ -115,7 +115,7 @@ void ControlPipe(GpuContext& gpu, CommandDwords command) {
     if (address % 8) throw Refusal{"a write after the flush needs an address that is a multiple of 8", 2};
     const uint64_t value = write == kWriteImmediate    ? command[4] | uint64_t{command[5]} << 32
                            : write == kWriteDepthCount ? gpu.depthCount
-                                                       : gpu.timestamp();
+                                                       : gpu.clock;
     gpu.Store(address, value, 2);
 }
 

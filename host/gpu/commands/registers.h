@@ -63,6 +63,7 @@ inline constexpr uint32_t kGroupsY = 0x2504;
 inline constexpr uint32_t kGroupsZ = 0x2508;
 inline constexpr uint32_t kStreamPrimitivesWritten = 0x5200;  // of the first stream; 8 bytes each
 inline constexpr uint32_t kStreamPrimitivesNeeded = 0x5240;
+inline constexpr uint32_t kStencilOptimisation = 0x7000;
 }  // namespace reg
 
 }  // namespace host

@@ -77,12 +77,23 @@ void ShaderCore::Start(LaneMask lanes, LaneMask writers, uint32_t instruction) {
     writers_ = writers;
     waiting_ = discarded_ = 0;
     steps_ = 0;
+    constexpr uint32_t kThreadStart = 64;
+    resources_.SpendTime(kThreadStart * kLanes / threadLanes);
 }
 
 bool ShaderCore::Run() {
+    const uint64_t before = steps_;
     waiting_ = 0;
     while (running_ & ~waiting_) RunTogether(Furthest());
+    resources_.SpendTime((steps_ - before) * TicksOfStep());
     return !running_;
+}
+
+// Eight lanes a tick. Wide threads start less often, but what has no room in their registers goes through memory.
+uint32_t ShaderCore::TicksOfStep() const {
+    constexpr uint32_t kLanesOfTick = 8, kRegisters = 1024;
+    const bool hasRoom = kernel_.header.temporaries * threadLanes <= kRegisters;
+    return kLanes / kLanesOfTick * (hasRoom ? 1 : 2);
 }
 
 // The lanes that are furthest behind: deepest in calls, then at the lowest instruction.

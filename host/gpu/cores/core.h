@@ -58,6 +58,7 @@ public:
     std::array<InputVertices, kLanes> vertices;
     PatchRow patch;
     std::span<std::byte> shared;  // of the thread group
+    uint32_t threadLanes = 8;     // of the threads that it plays, for the time that they take
 
     LaneMask Discarded() const { return discarded_; }
     const isa::KernelHeader& Header() const { return kernel_.header; }
@@ -70,6 +71,7 @@ private:
         uint32_t until;  // where other lanes wait
     };
 
+    uint32_t TicksOfStep() const;
     Step Furthest() const;
     void RunTogether(Step step);
     bool RunFlow(const isa::Instruction& instruction, LaneMask lanes, uint32_t at);

@@ -31,6 +31,8 @@ public:
     // Refuses fewer than the kernel reads.
     void CheckPushConstants(const isa::KernelHeader& kernel) const;
 
+    void SpendTime(uint64_t ticks) { gpu_.clock += ticks; }
+
 private:
     GpuContext& gpu_;
     const isa::Stage stage_;

@@ -30,23 +30,28 @@ Descriptor DescriptorOf(const GpuContext& gpu, CommandDwords command) {
     return gpu.Load<Descriptor>(gpu.dynamicState + load[3] + place, 1);
 }
 
+struct GroupLanes {
+    uint32_t all, ofThread;
+};
+
 // The last thread of a group may have fewer lanes.
-uint32_t LanesInGroup(CommandDwords command) {
+GroupLanes LanesOf(CommandDwords command) {
     const uint32_t width = 8u << Bits(command[4], 31, 30), threads = Bits(command[4], 13, 8) + 1;
     const uint32_t last = command[14] & (width == 32 ? ~0u : (1u << width) - 1);
     if (!last || last & (last + 1)) throw Refusal{"the last thread's lanes are none, or have gaps", 14};
-    return (threads - 1) * width + std::popcount(last);
+    return {(threads - 1) * width + std::popcount(last), width};
 }
 
 // An application's kernel on one group after another. The lanes of a group are spread over cores, which all reach a
 // barrier before one goes on.
 class GroupRunner {
 public:
-    GroupRunner(const Kernel& kernel, StageResources& resources, uint32_t lanes, uint32_t sharedBytes)
-        : lanes_(lanes), shared_(sharedBytes) {
-        for (uint32_t first = 0; first < lanes; first += kLanes) {
+    GroupRunner(const Kernel& kernel, StageResources& resources, const GroupLanes& lanes, uint32_t sharedBytes)
+        : lanes_(lanes.all), shared_(sharedBytes) {
+        for (uint32_t first = 0; first < lanes_; first += kLanes) {
             ShaderCore& core = *cores_.emplace_back(std::make_unique<ShaderCore>(kernel, resources, work_));
             core.shared = shared_;
+            core.threadLanes = lanes.ofThread;
             for (uint32_t lane = 0; lane < kLanes; ++lane)
                 core.System(isa::SystemValue::LaneInGroup)[0][lane] = first + lane;
         }
@@ -74,7 +79,7 @@ private:
 };
 
 void RunApplicationKernel(GpuContext& gpu, uint64_t address, const Descriptor& descriptor, const ThreadGroups& groups,
-                          const ConstantData& constants, uint32_t lanes) {
+                          const ConstantData& constants, const GroupLanes& lanes) {
     const Kernel kernel = LoadKernel(gpu, address, isa::Stage::Compute);
     StageResources resources(gpu, {descriptor[4] & 0xFFE0, descriptor[3] & ~0x1Fu, constants.address, constants.size});
     resources.CheckPushConstants(kernel.header);
@@ -89,7 +94,7 @@ void RunApplicationKernel(GpuContext& gpu, uint64_t address, const Descriptor& d
     for (uint32_t z = 0; z < groups.z; ++z)
         for (uint32_t y = 0; y < groups.y; ++y)
             for (uint32_t x = 0; x < groups.x; ++x) runner.Run({x, y, z});
-    gpu.registers.Count(reg::kComputeInvocations, uint64_t{groups.x} * groups.y * groups.z * lanes);
+    gpu.registers.Count(reg::kComputeInvocations, uint64_t{groups.x} * groups.y * groups.z * lanes.all);
 }
 
 }  // namespace
@@ -103,7 +108,7 @@ void Dispatch(GpuContext& gpu, CommandDwords command) {
     const uint64_t address = gpu.instructions + (descriptor[0] & ~0x3Fu);
     const ConstantData constants = {gpu.dynamicState + command[3], Bits(command[2], 16, 0)};
     if (const ComputeKernel* kernel = FindComputeKernel(gpu, address)) return kernel->run(gpu, groups, constants);
-    RunApplicationKernel(gpu, address, descriptor, groups, constants, LanesInGroup(command));
+    RunApplicationKernel(gpu, address, descriptor, groups, constants, LanesOf(command));
 }
 
 }  // namespace host

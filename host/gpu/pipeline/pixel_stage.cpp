@@ -20,6 +20,11 @@ uint64_t KernelAddress(CommandDwords stage) {
     return AddressIn(stage, isFirst ? 1 : 8, 6);
 }
 
+// Of the widest, which does most of the work.
+uint32_t ThreadLanes(CommandDwords stage) {
+    return 4u << std::bit_width(Bits(stage[6], 2, 0));
+}
+
 float Number(uint32_t bits) {
     return std::bit_cast<float>(bits);
 }
@@ -55,6 +60,7 @@ PixelStage::PixelStage(GpuContext& gpu)
     if (writesTargets && !Bits(gpu.Remembered(code::kPsBlend)[1], 30, 30))
         throw Refusal{"3DSTATE_PS_BLEND says that no target is written, but one is bound"};
     core_.emplace(*kernel_, *resources_, *this);
+    core_->threadLanes = ThreadLanes(stage_);
     const CommandDwords wm = gpu.Remembered(code::kWm);
     countsInvocations_ = Bits(wm[1], 31, 31);
     perSample_ = Bits(extra_[1], 6, 6);
@@ -141,8 +147,11 @@ void PixelStage::Flush() {
     if (!lanes_) return;
     if (testsEarly_ || !kernel_) TestEarly();
     if (kernel_) {
+        constexpr int kOptimisesStencil = 5;
+        const bool testsFirst = gpu_.registers.Get(reg::kStencilOptimisation) >> kOptimisesStencil & 1;
+        const uint64_t before = gpu_.clock;
         Shade();
-        Merge();
+        if (!Merge() && testsFirst) gpu_.clock = before;
     }
     lanes_ = 0;
 }
@@ -303,7 +312,9 @@ uint32_t PixelStage::OutputCoverage(uint32_t lane) {
     return coverage;
 }
 
-void PixelStage::Merge() {
+// Whether any pixel needed the kernel: not those that the depth or stencil test rejects whatever it does.
+bool PixelStage::Merge() {
+    bool isAnyNeeded = false;
     const bool computesDepth = Bits(extra_[1], 27, 26), computesStencil = Bits(extra_[1], 5, 5);
     const bool writesTargets = !Bits(extra_[1], 30, 30);
     const uint32_t outputs = std::min<uint32_t>(kernel_->header.outputs, RenderTargets::kCount + 1);
@@ -311,7 +322,8 @@ void PixelStage::Merge() {
         const Pixel& pixel = pixels_[lane];
         if (!pixel.coverage) continue;
         const PrimitiveFacts& facts = primitives_[pixel.primitive].facts;
-        uint32_t coverage = OutputCoverage(lane);
+        const uint32_t offered = OutputCoverage(lane);
+        uint32_t coverage = offered;
         if (!testsEarly_) {
             std::optional<uint8_t> reference;
             if (computesStencil) reference = static_cast<uint8_t>(core_->Output(0)[1][lane]);
@@ -324,11 +336,13 @@ void PixelStage::Merge() {
             });
             gpu_.depthCount += std::popcount(coverage);
         }
+        isAnyNeeded |= coverage || !offered;
         if (!coverage || !writesTargets) continue;
         RenderTargets::Colors colors{};
         for (uint32_t i = 1; i < outputs; ++i) colors[i - 1] = core_->Output(i).Of(lane);
         targets_->Write(facts.slice, pixel.x, pixel.y, forcedSamples_ ? 1 : coverage, colors);
     }
+    return isAnyNeeded;
 }
 
 }  // namespace host

@@ -85,7 +85,7 @@ private:
     void Shade();
     void SetSystemValues();
     void SetAttributes();
-    void Merge();
+    bool Merge();
     uint32_t OutputCoverage(uint32_t lane);
 
     SamplePosition SampleFromCentre(uint32_t sample) const;

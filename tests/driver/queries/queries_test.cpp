@@ -138,16 +138,15 @@ TEST_P(Queries, TellTheTime) {
     };
     const auto clock = Begin(D3D10DDI_QUERY_TIMESTAMPDISJOINT);
     const auto first = Begin(D3D10DDI_QUERY_TIMESTAMP), second = Begin(D3D10DDI_QUERY_TIMESTAMP);
-    platform::FreezeClock();
     device.QueryEnd(first);
+    device.Draw(3, 0);
     device.Flush(0, 0);
-    platform::AdvanceClock(std::chrono::milliseconds(3));
     device.QueryEnd(second);
     device.QueryEnd(clock);
     const auto [frequency, disjoint, reserved] = Wait<Clock>(clock);
     EXPECT_EQ(disjoint | reserved, FALSE);
-    EXPECT_EQ(Wait(second) - Wait(first), 3 * frequency / 1000);
-    platform::ReleaseClock();
+    EXPECT_EQ(frequency, host::kTimestampFrequency);
+    EXPECT_GT(Wait(second), Wait(first));
 }
 
 // Work is left out when the query's result is the predicate's value.

@@ -14,7 +14,6 @@ constexpr uint32_t kLow = 0x00200000, kHigh = 4;  // its two dwords
 
 TEST_F(GpuTest, StoresCopiesAndCounts) {
     Gpu gpu(Family::Kin9, memory);
-    gpu.SetTimestampSource([] { return 0x123456789ABC; });
     ExpectRuns(gpu, {0x10400405, kLow,       kHigh,     1,          2,      3,         4,      // four dwords
                      0x10200003, kLow + 16,  kHigh,     5,          6,                         // a qword
                      0x17000003, kLow + 24,  kHigh,     kLow + 8,   kHigh,                     // the third dword
@@ -26,7 +25,7 @@ TEST_F(GpuTest, StoresCopiesAndCounts) {
     EXPECT_EQ(memory.Get<uint64_t>(kData + 16), 0x600000005);
     EXPECT_EQ(memory.Get(kData + 24), 3u);
     EXPECT_EQ(memory.Get<uint64_t>(kData + 32), 0x800000007);
-    EXPECT_EQ(memory.Get<uint64_t>(kData + 40), 0x123456789ABC);
+    EXPECT_EQ(memory.Get<uint64_t>(kData + 40), 5u) << "a tick for each command so far";
     EXPECT_EQ(memory.Get(kData + 48), 9u);
     EXPECT_EQ(gpu.Register(0x2434), 1u);
     EXPECT_EQ(gpu.Statistics().commands, 9u);

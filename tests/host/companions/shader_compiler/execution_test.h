@@ -14,14 +14,14 @@ protected:
         const auto* program = Compile<CompiledProgram>(compile, text);
         const ::Kernel& kernel = program->kernels[0];
         std::memcpy(memory_.From(kAddress).data(), kernel.code, kernel.size);
-        return host::LoadKernel(gpu_, kAddress, static_cast<host::isa::Stage>(program->stage));
+        return host::LoadKernel(gpu, kAddress, static_cast<host::isa::Stage>(program->stage));
     }
 
 private:
     static constexpr uint64_t kAddress = 0x1'0000'0000;
     host::TestMemory memory_;
-    host::GpuContext gpu_{Family::Kin9, memory_};
 
 protected:
-    host::StageResources resources{gpu_, host::StageResources::ComputeTables{}};
+    host::GpuContext gpu{Family::Kin9, memory_};
+    host::StageResources resources{gpu, host::StageResources::ComputeTables{}};
 };

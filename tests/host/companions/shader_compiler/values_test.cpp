@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <map>
 
 namespace {
 
@@ -78,5 +79,26 @@ TEST_F(ExecutionTest, Instructions) {
         core.Run();
         const auto computed = core.Output(4).Of(0);
         for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(computed[i], result[i].bits) << text << "\ncomponent " << i;
+    }
+}
+
+// Wider threads start less often, as long as there are registers for all their lanes.
+TEST_F(ExecutionTest, TakesTheLeastTimeInThreadsOfTheRightWidth) {
+    host::StageWork work;
+    std::string shader = "vs_5_0\ndcl_output o0.xyzw\n";
+    for (int i = 0; i < 100; ++i) shader += "add r0, r0, l(1.0)\n";
+    host::Kernel kernel = Load(functions.compileVertex, (shader + "mov o0, r0\nret").c_str());
+    for (const auto& [temporaries, best] : {std::pair(8u, 32u), std::pair(50u, 16u), std::pair(90u, 8u)}) {
+        kernel.header.temporaries = temporaries;
+        std::map<uint64_t, uint32_t> widths;  // by the time that they take
+        for (const uint32_t lanes : {8, 16, 32}) {
+            host::ShaderCore core(kernel, resources, work);
+            core.threadLanes = lanes;
+            const uint64_t before = gpu.clock;
+            core.Start(host::kAllLanes, host::kAllLanes);
+            core.Run();
+            widths[gpu.clock - before] = lanes;
+        }
+        EXPECT_EQ(widths.begin()->second, best) << temporaries << " temporaries";
     }
 }
