@@ -7,6 +7,7 @@
 #include "driver/common/round_up.h"
 #include "driver/layers/frame/layer_words.h"
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <new>
@@ -70,12 +71,19 @@ struct EndDevice {
 template <class ALayer>
 using Owned = std::unique_ptr<typename ALayer::Device, EndDevice<typename ALayer::Device>>;
 
+template <class Device>
+inline constexpr uintptr_t kAlignmentOf = std::max<uintptr_t>(alignof(Device), 16);
+// Room for a layer's part, wherever the next layer's memory ends.
+template <class Device>
+inline constexpr SIZE_T kBytesOf = sizeof(Device) + kAlignmentOf<Device>;
+
 // Makes the part of a device or context that is being created.
 template <class ALayer, class... Arguments>
 Owned<ALayer> MakeDevice(D3D10DDI_HDEVICE handle, SIZE_T nextLayersBytes, Arguments&&... arguments) {
-    const auto start = reinterpret_cast<uintptr_t>(handle.pDrvPrivate);
-    auto* const place = reinterpret_cast<void*>(RoundUp(start + nextLayersBytes, uintptr_t{16}));
-    Owned<ALayer> device(new (place) typename ALayer::Device(arguments...));
+    using Device = typename ALayer::Device;
+    const uintptr_t end = reinterpret_cast<uintptr_t>(handle.pDrvPrivate) + nextLayersBytes;
+    auto* const place = reinterpret_cast<void*>(RoundUp(end, kAlignmentOf<Device>));
+    Owned<ALayer> device(new (place) Device(arguments...));
     LayerWordsOf(handle).*ALayer::kWord = device.get();
     return device;
 }
