@@ -20,8 +20,8 @@ protected:
         if (!layout) return E_UNEXPECTED;
         const std::vector<D3DDDI_OPENALLOCATIONINFO> infos(allocations, {0, layout, sizeof *layout});
         const D3D10DDIARG_OPENRESOURCE open{allocations, infos.data()};
-        std::array<void*, 5> memory;
-        device.OpenResource(&open, {memory.data()}, nullptr);
+        const host::HandleMemory memory(device.CalcPrivateOpenedResourceSize(&open), 0);
+        device.OpenResource(&open, {memory.Address()}, nullptr);
         core.adapter.layouts->DestroyLayout(layout);
         const auto errors = device.TakeErrors();
         return errors.size() == 1 ? errors[0] : S_OK;

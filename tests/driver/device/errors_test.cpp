@@ -45,20 +45,24 @@ TEST_P(Errors, AreTracedWithTheirOrigin) {
 
 // --- device loss ---------------------------------------------------------------------------------------------------
 
+template <class Result, class... Arguments>
+void CallWithNothing(host::Device& device,
+                     Result (DDI_CALL* D3D11DDI_DEVICEFUNCS::*entry)(D3D10DDI_HDEVICE, Arguments...)) {
+    const auto function = device.tables.functions->*entry;
+    if (function) function(device.tables.hDevice, Arguments()...);
+}
+
 TEST_P(Errors, OfARemovedDeviceReplaceWhatWouldNeedTheGpu) {
     const auto buffer = device.Create(host::Buffer{.size = 4096, .bind = D3D10_DDI_BIND_VERTEX_BUFFER});
-    const D3D11DDI_DEVICEFUNCS before = *device.tables.functions;
-    const auto entry = [](const D3D11DDI_DEVICEFUNCS& functions, uint32_t slot) {
-        return reinterpret_cast<void* const*>(&functions)[slot];
-    };
     device.kernel.Remove();
     device.Flush(0, 0);
     EXPECT_THAT(device.TakeErrors(), ElementsAre(D3DDDIERR_DEVICEREMOVED));
 
-    for (uint32_t slot = 0; slot < kDeviceFunctionCount; ++slot) {
-        const bool isStub = kDeviceFunctions[slot].afterLoss == AfterLoss::Stub;
-        EXPECT_EQ(entry(*device.tables.functions, slot) != entry(before, slot), isStub) << kDeviceFunctions[slot].name;
-    }
+    adapter.kernel.FailAnyCall(1, E_FAIL);
+#define DEVICE_FUNCTION(slot, name, ...) \
+    if (kDeviceFunctions[slot].afterLoss == AfterLoss::Stub) CallWithNothing(device, &D3D11DDI_DEVICEFUNCS::pfn##name);
+#include "ddi/device_functions.def"
+    EXPECT_EQ(adapter.kernel.CancelFailures(), 1) << "nobody calls the kernel driver any more";
 
     EXPECT_TRUE(device.Flush(0, 0));
     device.Draw(3, 0);

@@ -167,13 +167,15 @@ class ImpossibleResources : public DeviceTest {
 protected:
     HRESULT Create(const D3D11DDIARG_CREATERESOURCE* record) {
         device.CreateResource(record, handle, nullptr);
-        EXPECT_EQ(memory[0], nullptr);
+        EXPECT_EQ(Object(), nullptr);
         const auto errors = device.TakeErrors();
         return errors.size() == 1 ? errors[0] : S_OK;
     }
 
-    std::array<void*, 5> memory;
-    const D3D10DDI_HRESOURCE handle{memory.data()};
+    void* Object() const { return *static_cast<void**>(memory.Address()); }
+
+    const host::HandleMemory memory{device.CalcPrivateResourceSize(nullptr), 0};
+    const D3D10DDI_HRESOURCE handle{memory.Address()};
 };
 ON_BOTH_FAMILIES(ImpossibleResources);
 
@@ -228,7 +230,7 @@ TEST_P(ImpossibleResources, DestructionAcceptsWhatIsNotThere) {
     host::ResourceRecord record(Texture{.width = 16});
     const D3D11DDIARG_CREATERESOURCE arguments = record.Get();
     device.CreateResource(&arguments, handle, nullptr);
-    EXPECT_NE(memory[0], nullptr);
+    EXPECT_NE(Object(), nullptr);
     device.DestroyResource(handle);
     device.DestroyResource(handle);
 }

@@ -85,15 +85,15 @@ TEST_P(SharedResources, AreTrackedWhileTheyExist) {
 }
 
 TEST_P(SharedResources, ForeignDataIsRefused) {
-    std::array<void*, 5> memory;
-    const D3D10DDI_HRESOURCE handle{memory.data()};
+    const host::HandleMemory memory(other.CalcPrivateOpenedResourceSize(nullptr), 0);
+    const D3D10DDI_HRESOURCE handle{memory.Address()};
     const std::array<uint32_t, 548> garbage{0x4C4D5051, 0, 0xFFFFFFFF};
     const D3DDDI_OPENALLOCATIONINFO info{0, &garbage, sizeof garbage};
     const D3D10DDIARG_OPENRESOURCE kCases[] = {{1, &info}, {0, &info}, {0xFFFFFFFF, &info}, {1, nullptr}};
     for (const auto& open : kCases) {
         other.OpenResource(&open, handle, nullptr);
         EXPECT_THAT(other.TakeErrors(), ElementsAre(E_INVALIDARG));
-        EXPECT_EQ(memory[0], nullptr);
+        EXPECT_EQ(*static_cast<void**>(memory.Address()), nullptr);
     }
     other.OpenResource(nullptr, handle, nullptr);
     EXPECT_THAT(other.TakeErrors(), ElementsAre(kErrNullArgument));

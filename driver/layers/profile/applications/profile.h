@@ -51,6 +51,7 @@ enum class Feature : uint8_t {
     PlayerTool,           // presents at an even pace
     SharedShaders,        // equal ones are compiled once
     ProfileLibrary,       // has functions in front of the driver's own
+    TrimSimulation,       // no application has it yet
 };
 
 class Features {

@@ -1,28 +1,50 @@
 // The dynamic profile library puts functions of its own in front of those of a driver and its runtime. All devices of
-// the process share its tables, which it writes in place at any time: read an entry once, and call what was read. All
-// are null until a library is loaded.
+// the process share its tables, which it writes in place at any time. All are null until a library is loaded.
 #pragma once
 
-#include "ddi/adapter_functions.h"
+#include "ddi/table_lengths.h"
 
 #include <array>
 #include <atomic>
 #include <bit>
 
-using LibraryHook = void*;
+// Of an entry in its table.
+template <class Table, class Function>
+uint32_t PlaceOf(Function Table::*entry) {
+    return std::bit_cast<uint32_t>(entry) / sizeof(void*);
+}
+
+// What was read of an entry: null, or the function to call. By then the entry may hold another.
+class LibraryHook {
+public:
+    LibraryHook(const std::atomic<void*>& entry) : function_(entry.load(std::memory_order_relaxed)) {}
+
+    explicit operator bool() const { return function_ != nullptr; }
+
+    template <class... Arguments>
+    uint32_t operator()(Arguments... arguments) const {
+        return reinterpret_cast<uint32_t(DDI_CALL*)(Arguments...)>(function_)(arguments...);
+    }
+
+private:
+    void* function_;
+};
+
+template <size_t count>
+using HookTable = std::array<std::atomic<void*>, count>;
 
 struct ProfileLibrary {
-    // Device functions by slot, but for kRelocationHooks in place of one. Results are answers, whose low byte says
-    // whether the call is done; of private sizes, the bytes that the library wants behind the driver's.
-    std::array<LibraryHook, 179> deviceHooks{};
-    std::array<LibraryHook, 23> dxgiHooks{};
-    std::array<LibraryHook, 47> coreLayerHooks{};  // by their place among the callbacks
+    // In the order of the runtime's tables, but for two: a relocation has an entry for each length of the device
+    // functions' table, and the DXGI functions' older order is kept.
+    HookTable<179> deviceHooks{};
+    HookTable<23> dxgiHooks{};
+    HookTable<47> coreLayerHooks{};
 
-    // What the library has for this process.
-    bool hasHooks = false;
-    bool hasParameters = false;
-    bool keepsBuiltInProfiles = false;
+    LibraryHook OfDeviceFunction(uint32_t slot) const { return deviceHooks[slot < kRelocationSlot ? slot : slot + 3]; }
+    LibraryHook OfRelocation(uint32_t interfaceVersion) const;
+    LibraryHook OfDxgiFunction(uint32_t slot, uint32_t interfaceVersion) const;
 
-    bool IsInUse() const { return hasHooks || hasParameters; }
+private:
+    static constexpr uint32_t kRelocationSlot = 55;
 };
 extern constinit ProfileLibrary profileLibrary;

@@ -70,6 +70,16 @@ TEST(Applications, AreKnownByTheirPackages) {
     EXPECT_FALSE(ProfileFor(adapter).Has(Feature::PlayerTool));
 }
 
+TEST(Applications, ArePresentedAtAnEvenPaceIfTheyPlayVideos) {
+    for (const auto& [file, isPaced] : {std::pair("CorvaplayQor.exe", true), {"game.exe", false}}) {
+        const RunningAs process(file);
+        Adapter adapter;
+        D3D10_2DDI_ADAPTERFUNCS functions{};
+        InstallProfileLayer(adapter, functions);
+        EXPECT_EQ(adapter.info.Has(kPacesPresents), isPaced) << file;
+    }
+}
+
 // A profile library may know the application better.
 TEST(Applications, LeaveTheirProfileToTheLibrary) {
     const RunningAs process("FarCry4.exe");

@@ -1,0 +1,49 @@
+// The profile layer's part of a device.
+#pragma once
+
+#include "driver/adapter/adapter.h"
+#include "driver/layers/frame/layer_device.h"
+#include "driver/layers/profile/applications/profile.h"
+#include "driver/layers/profile/trim_simulation.h"
+
+#include <optional>
+
+// What the next layer wants of the memory of objects, whatever they are like.
+struct NextBytes {
+    SIZE_T resource, shaderView, targetView, shader;
+};
+
+// XCom 2 and Batman: Arkham Origins only (wrappers/held_copies.h).
+struct HeldCopies {
+    uint64_t pixelShader = 0;                // the bound one's hash
+    D3D10DDI_HRESOURCE target{}, texture{};  // bound to the first slots
+
+    // The pass that was drawn last, and whether the copy from its target to its texture waits.
+    D3D10DDI_HRESOURCE passTarget{}, passTexture{};
+    bool isHeld = false;
+
+    D3D10DDI_HQUERY predicate{};
+    BOOL predicateValue = FALSE;
+};
+
+struct ProfileDevice : LayerDevice {
+    ProfileDevice(const D3D11DDIARG_CREATEDEVICE& arguments, const Adapter& adapter)
+        : LayerDevice(arguments), profile(adapter.profile) {}
+
+    void Open(Adapter&);
+    void Close();
+    void HearOf(HRESULT);
+
+    Profile profile;
+    NextBytes nextBytes{};
+    HeldCopies copies;
+    std::optional<TrimSimulation> trims;
+    D3D10DDI_HRESOURCE pixelConstants{};  // F1 2012 only: the first buffer, bound from its first constant
+};
+
+inline ProfileDevice& ProfileDeviceOf(D3D10DDI_HDEVICE hDevice) {
+    return *LayerWordsOf(hDevice).profile;
+}
+inline ProfileDevice& ProfileDeviceOfCoreLayer(RuntimeHandle handle) {
+    return *static_cast<ProfileDevice*>(LayerDevice::OfCoreLayer(handle));
+}

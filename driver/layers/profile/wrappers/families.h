@@ -1,0 +1,66 @@
+// The steps of all entries. Whoever makes a table of functions needs to know every file of this folder.
+#pragma once
+
+#include "driver/layers/profile/wrappers/clears.h"
+#include "driver/layers/profile/wrappers/held_copies.h"
+#include "driver/layers/profile/wrappers/library.h"
+#include "driver/layers/profile/wrappers/resources.h"
+#include "driver/layers/profile/wrappers/sessions.h"
+#include "driver/layers/profile/wrappers/watched_constants.h"
+
+// What follows is for entries that none of them names.
+
+template <auto>
+struct Entry;
+template <auto entry, auto... others>
+constexpr bool kIsAmong = (std::is_same_v<Entry<entry>, Entry<others>> || ...);
+
+template <auto entry>
+constexpr bool kIsOnlyTold =
+    kIsAmong<entry, &Slots::pfnFlush, &Slots::pfnResourceIsStagingBusy, &Slots::pfnDestroyElementLayout,
+             &Slots::pfnDestroyBlendState, &Slots::pfnDestroyDepthStencilState, &Slots::pfnRecycleCreateCommandList,
+             &Slots::pfnRecycleCreateDeferredContext, &Slots::pfnSlot164, &Slots::pfnSetHardwareProtectionState,
+             &Slots::pfnAcquireResource, &Slots::pfnReleaseResource, &Slots::pfnDestroyShaderCacheSession,
+             &CallbackSlots::pfnCallback40Cb, &CallbackSlots::pfnCallback41Cb>;
+
+// The frame of all layers has the last two, and tells the layer.
+template <auto entry>
+constexpr bool kIsNeverAsked =
+    kIsAmong<entry, &Slots::pfnDispatch, &Slots::pfnDiscard, &Slots::pfnRetrieveShaderComment,
+             &DxgiSlots::pfnSetDisplayMode, &Slots::pfnRelocateDeviceFuncs, &Slots::pfnDestroyDevice>;
+
+template <auto entry>
+constexpr auto LibrarySteps() {
+    using Result = typename CallOf<entry>::Answer;
+    if constexpr (kIsNeverAsked<entry>)
+        return Steps<>();
+    else if constexpr (kIsOnlyTold<entry> || std::is_same_v<typename CallOf<entry>::Table, DxgiSlots>)
+        return Steps<TellsLibrary>();
+    else if constexpr (std::is_same_v<Result, SIZE_T>)
+        return Steps<AddsRoomForLibrary>();
+    else
+        return Steps<AsksLibrary>();
+}
+
+template <auto entry>
+constexpr auto PassSteps() {
+    constexpr bool mayUseTexels =
+        std::is_same_v<typename CallOf<entry>::Table, DxgiSlots> ||
+        kIsAmong<entry, &Slots::pfnDrawInstanced, &Slots::pfnDrawIndexedInstanced, &Slots::pfnDrawAuto,
+                 &Slots::pfnDrawInstancedIndirect, &Slots::pfnDrawIndexedInstancedIndirect, &Slots::pfnDispatch,
+                 &Slots::pfnDispatchIndirect, &Slots::pfnResourceUpdateSubresourceUP, &Slots::pfnResourceCopy,
+                 &Slots::pfnResourceResolveSubresource, &Slots::pfnGenMips, &Slots::pfnClearUnorderedAccessViewUint,
+                 &Slots::pfnClearUnorderedAccessViewFloat, &Slots::pfnClearView, &Slots::pfnDiscard, &Slots::pfnFlush>;
+    if constexpr (mayUseTexels)
+        return Steps<MakesHeldCopy>();
+    else
+        return Steps<>();
+}
+
+template <class... Outer, class... Inner>
+Steps<Outer..., Inner...> Join(Steps<Outer...>, Steps<Inner...>);
+
+template <auto entry>
+struct StepsOf {
+    using All = decltype(Join(LibrarySteps<entry>(), PassSteps<entry>()));
+};

@@ -1,0 +1,196 @@
+// XCom 2 and Batman: Arkham Origins draw an effect in many passes: each reads a texture and fills a target, which is
+// then copied into the texture for the next one. The layer holds such a copy back. The next pass has both change places
+// instead, since it overwrites the target; whatever else might see the texture has the copy made first.
+#pragma once
+
+#include "driver/common/hash.h"
+#include "driver/layers/profile/wrappers/library.h"
+#include "driver/layers/profile/wrappers/resource_block.h"
+
+#include <cstring>
+
+struct ForPasses {
+    static bool IsWanted(const Profile& profile) { return profile.Is(App::XCom2, App::BatmanArkhamOrigins); }
+};
+
+void MakeHeldCopy(ProfileDevice& device);
+void BeginPass(ProfileDevice& device);
+void Forget(ProfileDevice& device, D3D10DDI_HRESOURCE hResource);  // which is about to be destroyed
+TextureShape ShapeOf(const D3D11DDIARG_CREATERESOURCE& creation);
+
+// Around calls that may read or write texels.
+struct MakesHeldCopy : ForPasses {
+    static auto Call(const auto& next, auto... arguments) {
+        if (next.device.copies.isHeld) MakeHeldCopy(next.device);
+        return next(arguments...);
+    }
+};
+
+// --- what is bound -------------------------------------------------------------------------------------------------
+
+// What the layer notes of an object stands behind the next layer's part of its memory.
+template <class Note>
+Note NoteOf(const void* object, SIZE_T nextBytes) {
+    Note note{};
+    if (object) std::memcpy(&note, static_cast<const std::byte*>(object) + nextBytes, sizeof note);
+    return note;
+}
+template <class Note>
+void PutNote(void* object, SIZE_T nextBytes, const Note& note) {
+    if (object) std::memcpy(static_cast<std::byte*>(object) + nextBytes, &note, sizeof note);
+}
+template <class Note>
+struct MakesRoomFor : ForPasses {
+    static SIZE_T Call(const auto& next, auto... arguments) { return next(arguments...) + sizeof(Note); }
+};
+
+template <SIZE_T NextBytes::*ofView>
+struct NotesResource : ForPasses, TakesOver {
+    static void Call(const auto& next, const auto* creation, auto hView, RuntimeHandle hRTView) {
+        next(creation, hView, hRTView);
+        PutNote(hView.pDrvPrivate, next.device.nextBytes.*ofView, creation->hDrvResource);
+    }
+};
+
+struct NotesHash : ForPasses, TakesOver {
+    static void Call(const auto& next, const UINT* code, D3D10DDI_HSHADER hShader, RuntimeHandle hRTShader,
+                     const D3D11_1DDIARG_STAGE_IO_SIGNATURES* signatures) {
+        next(code, hShader, hRTShader, signatures);
+        PutNote(hShader.pDrvPrivate, next.device.nextBytes.shader, HashDwords64({code, code[1]}));
+    }
+};
+
+struct NotesTexture : ForPasses, TakesOver {
+    static void Call(const auto& next, UINT start, UINT count, const D3D10DDI_HSHADERRESOURCEVIEW* views) {
+        if (start == 0 && count != 0)
+            next.device.copies.texture =
+                NoteOf<D3D10DDI_HRESOURCE>(views->pDrvPrivate, next.device.nextBytes.shaderView);
+        next(start, count, views);
+    }
+};
+
+struct NotesTarget : ForPasses, TakesOver {
+    static void Call(const auto& next, const D3D10DDI_HRENDERTARGETVIEW* views, UINT count, auto... arguments) {
+        const void* const first = count == 0 ? nullptr : views->pDrvPrivate;
+        next.device.copies.target = NoteOf<D3D10DDI_HRESOURCE>(first, next.device.nextBytes.targetView);
+        next(views, count, arguments...);
+    }
+};
+
+struct NotesPixelShader : ForPasses, TakesOver {
+    static void Call(const auto& next, D3D10DDI_HSHADER hShader, auto... interfaces) {
+        next.device.copies.pixelShader = NoteOf<uint64_t>(hShader.pDrvPrivate, next.device.nextBytes.shader);
+        next(hShader, interfaces...);
+    }
+};
+
+struct NotesPredicate : ForPasses, TakesOver {
+    static void Call(const auto& next, D3D10DDI_HQUERY hQuery, BOOL value) {
+        next.device.copies.predicate = hQuery;
+        next.device.copies.predicateValue = value;
+        next(hQuery, value);
+    }
+};
+
+// --- passes --------------------------------------------------------------------------------------------------------
+
+template <App app, uint64_t pixelShader>
+struct DrawsPass : TakesOver {
+    static bool IsWanted(const Profile& profile) { return profile.Is(app); }
+    static void Call(const auto& next, auto... arguments) {
+        if (next.device.copies.pixelShader == pixelShader) BeginPass(next.device);
+        next(arguments...);
+    }
+};
+
+struct HoldsCopies : ForPasses, TakesOver {
+    static void Call(const auto& next, D3D10DDI_HRESOURCE hDst, UINT dstSubresource, UINT x, UINT y, UINT z,
+                     D3D10DDI_HRESOURCE hSrc, UINT srcSubresource, const D3D10_DDI_BOX* box, UINT flags) {
+        HeldCopies& copies = next.device.copies;
+        const bool isOfPass = copies.passTarget.pDrvPrivate && hSrc == copies.passTarget && hDst == copies.passTexture;
+        const bool isWhole = (dstSubresource | x | y | z | srcSubresource) == 0 && !box;
+        if (isOfPass && isWhole && !copies.predicate.pDrvPrivate)
+            copies.isHeld = true;
+        else
+            next(hDst, dstSubresource, x, y, z, hSrc, srcSubresource, box, flags);
+    }
+};
+
+// --- textures ------------------------------------------------------------------------------------------------------
+
+struct NotesShape : ForPasses {
+    static void Call(const auto& next, const D3D11DDIARG_CREATERESOURCE* creation, D3D10DDI_HRESOURCE hResource,
+                     RuntimeHandle hRTResource) {
+        next(creation, hResource, hRTResource);
+        if (ResourceBlock* const block = BlockOf(next.device, hResource)) {
+            block->shape = ShapeOf(*creation);
+            block->madeFor = hResource;
+        }
+    }
+};
+
+struct ForgetsTexture : ForPasses {
+    static void Call(const auto& next, D3D10DDI_HRESOURCE hResource) {
+        if (hResource.pDrvPrivate) Forget(next.device, hResource);
+        next(hResource);
+    }
+};
+
+// -------------------------------------------------------------------------------------------------------------------
+
+template <>
+struct StepsOf<&Slots::pfnDrawIndexed> {
+    using All = Steps<AsksLibrary, DrawsPass<App::XCom2, 0x670791CD56D235CA>, MakesHeldCopy>;
+};
+template <>
+struct StepsOf<&Slots::pfnDraw> {
+    using All = Steps<AsksLibrary, DrawsPass<App::BatmanArkhamOrigins, 0xD8A03C26E9FD1B73>, MakesHeldCopy>;
+};
+template <>
+struct StepsOf<&Slots::pfnResourceCopyRegion> {
+    using All = Steps<AsksLibrary, HoldsCopies, MakesHeldCopy>;
+};
+template <>
+struct StepsOf<&Slots::pfnSetPredication> {
+    using All = Steps<AsksLibrary, MakesHeldCopy, NotesPredicate>;
+};
+template <>
+struct StepsOf<&Slots::pfnCalcPrivateShaderResourceViewSize> {
+    using All = Steps<AddsRoomForLibrary, MakesRoomFor<D3D10DDI_HRESOURCE>>;
+};
+template <>
+struct StepsOf<&Slots::pfnCreateShaderResourceView> {
+    using All = Steps<AsksLibrary, NotesResource<&NextBytes::shaderView>>;
+};
+template <>
+struct StepsOf<&Slots::pfnCalcPrivateRenderTargetViewSize> {
+    using All = Steps<AddsRoomForLibrary, MakesRoomFor<D3D10DDI_HRESOURCE>>;
+};
+template <>
+struct StepsOf<&Slots::pfnCreateRenderTargetView> {
+    using All = Steps<AsksLibrary, NotesResource<&NextBytes::targetView>>;
+};
+template <>
+struct StepsOf<&Slots::pfnCalcPrivateShaderSize> {
+    using All = Steps<AddsRoomForLibrary, MakesRoomFor<uint64_t>>;
+};
+template <>
+struct StepsOf<&Slots::pfnCreatePixelShader> {
+    using All = Steps<AsksLibrary, NotesHash>;
+};
+template <>
+struct StepsOf<&Slots::pfnPsSetShaderResources> {
+    using All = Steps<AsksLibrary, NotesTexture>;
+};
+template <>
+struct StepsOf<&Slots::pfnSetRenderTargets> {
+    using All = Steps<AsksLibrary, NotesTarget>;
+};
+template <>
+struct StepsOf<&Slots::pfnPsSetShader> {
+    using All = Steps<AsksLibrary, NotesPixelShader>;
+};
+template <>
+struct StepsOf<&Slots::pfnPsSetShaderWithIfaces> {
+    using All = Steps<AsksLibrary, NotesPixelShader>;
+};

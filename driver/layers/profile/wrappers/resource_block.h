@@ -1,0 +1,60 @@
+// What the layer keeps beside every resource. The way to it lies in the resource's own memory, behind the next layer's
+// part, and moves with the identity of the resource.
+#pragma once
+
+#include "driver/layers/profile/profile_device.h"
+
+#include <array>
+#include <cstring>
+#include <memory>
+#include <new>
+
+// F1 2012 only, of constant buffers.
+struct WatchedConstants {
+    uint32_t bytes;  // of the buffer; 0 for other resources
+    uint32_t value;  // that was last written to the place that is watched
+    const void* mapped;
+};
+
+// XCom 2 and Batman: Arkham Origins only, of textures that may stand for each other.
+struct TextureShape {
+    DXGI_FORMAT format;  // unknown: the texture is none of these
+    UINT width, height, bindFlags;
+
+    friend bool operator==(const TextureShape&, const TextureShape&) = default;
+};
+
+struct ResourceBlock {
+    WatchedConstants constants;
+    TextureShape shape;
+    D3D10DDI_HRESOURCE madeFor;  // the handle with which the memory came
+    std::array<uint32_t, 12> free;
+};
+// Here the profile library's part begins, which has its own use for the first word.
+static_assert(sizeof(ResourceBlock) == 80);
+
+// What the layer adds to the memory of a resource.
+inline constexpr SIZE_T kResourceBytes = 20;
+
+inline ResourceBlock*& PlaceOfBlock(const ProfileDevice& device, D3D10DDI_HRESOURCE hResource) {
+    auto* const memory = static_cast<std::byte*>(hResource.pDrvPrivate);
+    return *reinterpret_cast<ResourceBlock**>(memory + device.nextBytes.resource);
+}
+
+// Null without a resource, and for one that nobody made.
+inline ResourceBlock* BlockOf(const ProfileDevice& device, D3D10DDI_HRESOURCE hResource) {
+    return hResource.pDrvPrivate ? PlaceOfBlock(device, hResource) : nullptr;
+}
+
+struct FreeBlock {
+    void operator()(ResourceBlock* block) const { ::operator delete(block); }
+};
+using OwnedBlock = std::unique_ptr<ResourceBlock, FreeBlock>;
+
+// All zeros, with room behind it. Null when memory is short.
+inline OwnedBlock MakeBlock(uint32_t bytesBehind) {
+    static_assert(__STDCPP_DEFAULT_NEW_ALIGNMENT__ >= 16);  // as the library expects it
+    const size_t bytes = sizeof(ResourceBlock) + bytesBehind;
+    void* const memory = ::operator new(bytes, std::nothrow);
+    return OwnedBlock(memory ? static_cast<ResourceBlock*>(std::memset(memory, 0, bytes)) : nullptr);
+}

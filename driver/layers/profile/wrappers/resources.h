@@ -1,0 +1,117 @@
+// Resources: each gets a block of the layer's beside it, and some applications rely on zeros in new ones.
+#pragma once
+
+#include "driver/layers/profile/wrappers/held_copies.h"
+#include "driver/layers/profile/wrappers/library.h"
+#include "driver/layers/profile/wrappers/resource_block.h"
+#include "driver/layers/profile/wrappers/watched_constants.h"
+#include "driver/layers/profile/wrappers/zeroed_textures.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+struct ForAll {
+    static bool IsWanted(const Profile&) { return true; }
+};
+
+// --- blocks --------------------------------------------------------------------------------------------------------
+
+struct HasRoomForBlock : ForAll {
+    static SIZE_T Call(const auto& next, const auto*) { return next.device.nextBytes.resource + kResourceBytes; }
+};
+
+// How much room the library wants behind the block, which it calls by the slots of private sizes.
+inline uint32_t RoomForLibrary(const ProfileDevice& device, const auto* description) {
+    if (!FromLibrary::IsWanted(device.profile)) return 0;
+    constexpr bool isOpened = std::is_same_v<decltype(description), const D3D10DDIARG_OPENRESOURCE*>;
+    const LibraryHook hook = profileLibrary.OfDeviceFunction(
+        isOpened ? PlaceOf(&Slots::pfnCalcPrivateOpenedResourceSize) : PlaceOf(&Slots::pfnCalcPrivateResourceSize));
+    constexpr uint32_t kReserved = 4;
+    const uint32_t wanted = hook ? hook(device.hDevice, description, sizeof(ResourceBlock) + kReserved) : 0;
+    return RoundUp(kReserved + wanted, 16u);
+}
+
+// A request that comes as a creation makes no resource, and needs no block. A resource without one is of no use.
+struct MakesBlock : ForAll {
+    static void Call(const auto& next, const auto* description, D3D10DDI_HRESOURCE hResource,
+                     RuntimeHandle hRTResource) {
+        if (!hResource.pDrvPrivate) return next(description, hResource, hRTResource);
+        const ProfileDevice& device = next.device;
+        void*& object = *static_cast<void**>(hResource.pDrvPrivate);  // the next layer's
+        object = PlaceOfBlock(device, hResource) = nullptr;
+        next(description, hResource, hRTResource);
+        if (!object) return;
+        PlaceOfBlock(device, hResource) = MakeBlock(RoomForLibrary(device, description)).release();
+        if (PlaceOfBlock(device, hResource)) return;
+        device.next.pfnDestroyResource(device.hDevice, hResource);
+        device.runtime.coreLayer.pfnSetErrorCb(device.hRTCoreLayer, E_OUTOFMEMORY);
+    }
+};
+
+struct FreesBlock : ForAll {
+    static void Call(const auto& next, D3D10DDI_HRESOURCE hResource) {
+        const OwnedBlock block(hResource.pDrvPrivate ? std::exchange(PlaceOfBlock(next.device, hResource), nullptr)
+                                                     : nullptr);
+        next(hResource);
+    }
+};
+
+// Every resource gets what the next one had, as in the next layer.
+struct RotatesBlocks : ForAll {
+    static HRESULT Call(const auto& next, DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIES* record) {
+        const HRESULT hr = next(record);
+        const std::span resources(record->phResources, Succeeded(hr) ? record->Resources : 0);
+        for (size_t i = 1; i < resources.size(); ++i)
+            std::swap(PlaceOfBlock(next.device, resources[i - 1]), PlaceOfBlock(next.device, resources[i]));
+        return hr;
+    }
+};
+
+// --- the library ---------------------------------------------------------------------------------------------------
+
+// It may make the resource itself.
+struct LibraryMakesResource : FromLibrary {
+    static void Call(const auto& next, auto... arguments) {
+        if (!IsDone(Ask(next, arguments...))) next(arguments...);
+    }
+};
+
+struct TellsLibraryOfOpened : FromLibrary {
+    static void Call(const auto& next, const D3D10DDIARG_OPENRESOURCE* opening, D3D10DDI_HRESOURCE hResource,
+                     RuntimeHandle hRTResource) {
+        next(opening, hResource, hRTResource);
+        ResourceBlock* const block = BlockOf(next.device, hResource);
+        if (!block) return;
+        *reinterpret_cast<void**>(block + 1) = hResource.pDrvPrivate;
+        Ask(next, opening, hResource, hRTResource);
+    }
+};
+
+// -------------------------------------------------------------------------------------------------------------------
+
+template <>
+struct StepsOf<&Slots::pfnCalcPrivateResourceSize> {
+    using All = Steps<HasRoomForBlock>;
+};
+template <>
+struct StepsOf<&Slots::pfnCalcPrivateOpenedResourceSize> {
+    using All = Steps<HasRoomForBlock>;
+};
+template <>
+struct StepsOf<&Slots::pfnCreateResource> {
+    using All =
+        Steps<NotesConstantBuffers, NotesShape, MakesBlock, LibraryMakesResource, ZeroesSmallTexels, ZeroesTargets>;
+};
+template <>
+struct StepsOf<&Slots::pfnOpenResource> {
+    using All = Steps<TellsLibraryOfOpened, MakesBlock>;
+};
+template <>
+struct StepsOf<&Slots::pfnDestroyResource> {
+    using All = Steps<TellsLibrary, ForgetsTexture, FreesBlock>;
+};
+template <>
+struct StepsOf<&DxgiSlots::pfnRotateResourceIdentities> {
+    using All = Steps<TellsLibrary, MakesHeldCopy, RotatesBlocks>;
+};

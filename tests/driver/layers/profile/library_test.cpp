@@ -1,0 +1,134 @@
+// What the layer makes of the profile library's hooks.
+#include "driver/layers/profile/library/hooks.h"
+#include "driver/layers/profile/wrappers/resource_block.h"
+#include "tests/driver/layers/profile/profiled_device.h"
+
+#include <bit>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Hooks whose answers are the test's.
+class LibraryHooks : public testing::Test {
+protected:
+    ~LibraryHooks() override {
+        for (auto& hook : profileLibrary.deviceHooks) hook = nullptr;
+        for (auto& hook : profileLibrary.dxgiHooks) hook = nullptr;
+        for (auto& hook : profileLibrary.coreLayerHooks) hook = nullptr;
+    }
+
+    template <class... Arguments>
+    static void Install(std::atomic<void*>& entry) {
+        entry = std::bit_cast<void*>(+[](Arguments... arguments) DDI_CALL -> uint32_t {
+            seen = {std::bit_cast<uint32_t>(arguments)...};
+            return answer;
+        });
+    }
+    template <class Result, class... Arguments>
+    static void Install(Result (DDI_CALL* D3D11DDI_DEVICEFUNCS::*entry)(Arguments...)) {
+        const uint32_t slot = PlaceOf(entry);
+        Install<Arguments...>(profileLibrary.deviceHooks[slot < 55 ? slot : slot + 3]);
+    }
+    static std::vector<uint32_t> TakeSeen() { return std::exchange(seen, {}); }
+
+    static constexpr Profile kWithLibrary{App::None, {Feature::ProfileLibrary}};
+    static inline uint32_t answer;
+    static inline std::vector<uint32_t> seen;
+};
+
+uint32_t WordOf(const void* address) {
+    return reinterpret_cast<uintptr_t>(address);
+}
+
+TEST_F(LibraryHooks, TakeCallsOverByTheLowByteOfTheirAnswers) {
+    ProfiledDevice device(kWithLibrary);
+    Install(&D3D11DDI_DEVICEFUNCS::pfnDraw);
+    Install(&D3D11DDI_DEVICEFUNCS::pfnFlush);
+    for (const uint32_t each : {0u, 0x100u, 1u}) {
+        answer = each;
+        device.functions.pfnDraw(device.hDevice, 3, 4);
+        EXPECT_THAT(TakeSeen(), ElementsAre(WordOf(device.hDevice.pDrvPrivate), 3, 4));
+        EXPECT_EQ(device.TakeCalls().size(), each == 1 ? 0 : 1) << each;
+        device.functions.pfnFlush(device.hDevice, 0, 0);
+        EXPECT_EQ(device.TakeCalls().size(), 1) << "it is only told of these";
+    }
+    Install<D3D10DDI_HDEVICE, const void*, uint32_t>(profileLibrary.deviceHooks[92 + 3]);
+    answer = 10;
+    EXPECT_EQ(device.functions.pfnCalcPrivateQuerySize(device.hDevice, nullptr), 30);
+    EXPECT_THAT(TakeSeen(), ElementsAre(WordOf(device.hDevice.pDrvPrivate), 0, 20));
+}
+
+TEST_F(LibraryHooks, OnlyWatchWhereATitleHasItsWay) {
+    answer = 1;
+    Install(&D3D11DDI_DEVICEFUNCS::pfnClearRenderTargetView);
+    Install(&D3D11DDI_DEVICEFUNCS::pfnDynamicConstantBufferUnmap);
+    constexpr std::array<FLOAT, 4> kColor{};
+    ProfiledDevice game({App::FarCry3, {Feature::ProfileLibrary}});
+    game.functions.pfnClearRenderTargetView(game.hDevice, {}, kColor.data());
+    EXPECT_EQ(game.TakeCalls().size(), 1);
+    game.functions.pfnDynamicConstantBufferUnmap(game.hDevice, {}, 0);
+    EXPECT_THAT(game.TakeCalls(), IsEmpty());
+}
+
+TEST_F(LibraryHooks, SeeCallbacksWithTheDevicesMemory) {
+    ProfiledDevice device(kWithLibrary);
+    Install<void*, UINT, UINT>(profileLibrary.coreLayerHooks[1]);
+    Install<void*, HRESULT>(profileLibrary.coreLayerHooks[0]);
+    answer = 0;
+    device.callbacks.pfnStateVsConstBufCb(device.hCoreLayer, 2, 3);
+    EXPECT_THAT(TakeSeen(), ElementsAre(WordOf(device.hDevice.pDrvPrivate), 2, 3));
+    EXPECT_THAT(device.TakeCalls(), ElementsAre(NotedCall{"callback", {1, WordOf(&device), 2, 3}}));
+    answer = 1;
+    device.callbacks.pfnStateVsConstBufCb(device.hCoreLayer, 2, 3);
+    EXPECT_THAT(device.TakeCalls(), IsEmpty());
+    device.callbacks.pfnSetErrorCb(device.hCoreLayer, E_FAIL);
+    EXPECT_EQ(device.TakeCalls().size(), 1) << "errors always reach the runtime";
+}
+
+TEST_F(LibraryHooks, KnowTheDeviceOfACacheSession) {
+    ProfiledDevice device(kWithLibrary);
+    Install<void*, UINT, UINT, UINT, UINT, UINT>(profileLibrary.coreLayerHooks[42]);
+    answer = 1;
+    ObjectMemory<D3D11DDI_HSHADERCACHESESSION> session(
+        device.functions.pfnCalcPrivateShaderCacheSessionSize(device.hDevice));
+    EXPECT_EQ(device.functions.pfnCreateShaderCacheSession(device.hDevice, session, &answer), S_OK);
+    const auto created = device.TakeCalls();
+    ASSERT_EQ(created.size(), 1);
+    const auto hSession = reinterpret_cast<RuntimeHandle>(created[0].words[1]);
+    device.callbacks.pfnShaderCache42Cb(hSession, 1, 2, 3, 4, 5);
+    EXPECT_THAT(TakeSeen(), ElementsAre(WordOf(hSession), 1, 2, 3, 4, 5));
+    EXPECT_THAT(device.TakeCalls(), ElementsAre(NotedCall{"callback", {42, WordOf(&answer), 1, 2, 3, 4, 5}}));
+}
+
+// --- resources -----------------------------------------------------------------------------------------------------
+
+TEST_F(LibraryHooks, HaveRoomBesideResources) {
+    ProfiledDevice device(kWithLibrary);
+    Install<D3D10DDI_HDEVICE, const void*, uint32_t>(profileLibrary.deviceHooks[59]);
+    answer = 13;
+    const D3D11DDIARG_CREATERESOURCE creation{};
+    ObjectMemory<D3D10DDI_HRESOURCE> resource(device.functions.pfnCalcPrivateResourceSize(device.hDevice, &creation));
+    device.functions.pfnCreateResource(device.hDevice, &creation, resource, nullptr);
+    EXPECT_THAT(TakeSeen(), ElementsAre(WordOf(device.hDevice.pDrvPrivate), WordOf(&creation), 84));
+    const ResourceBlock* const block = BlockOf(device.Layer(), resource);
+    ASSERT_TRUE(block);
+    EXPECT_EQ(WordOf(block) % 16, 0);
+    device.functions.pfnDestroyResource(device.hDevice, resource);
+}
+
+// One that takes the creation over may make nothing.
+TEST_F(LibraryHooks, MayMakeNoResource) {
+    ProfiledDevice device(kWithLibrary);
+    Install(&D3D11DDI_DEVICEFUNCS::pfnCreateResource);
+    answer = 1;
+    const D3D11DDIARG_CREATERESOURCE creation{};
+    ObjectMemory<D3D10DDI_HRESOURCE> resource(40);
+    device.functions.pfnCreateResource(device.hDevice, &creation, resource, nullptr);
+    EXPECT_THAT(device.TakeCalls(), IsEmpty());
+    EXPECT_EQ(BlockOf(device.Layer(), resource), nullptr);
+    device.functions.pfnDestroyResource(device.hDevice, resource);
+}
+
+}  // namespace
