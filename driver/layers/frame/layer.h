@@ -62,6 +62,7 @@ template <class ALayer>
 void DDI_CALL RelocateDeviceFuncs(D3D10DDI_HDEVICE hDevice, D3D11DDI_DEVICEFUNCS* newPlace) {
     auto& device = DeviceOf<ALayer>(hDevice);
     if (!device.offered) return;
+    device.HearOfMove(newPlace);
     device.offered = newPlace;
     OfferFunctions<ALayer>(device);
 }

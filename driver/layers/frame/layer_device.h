@@ -32,7 +32,8 @@ struct LayerDevice {
     // made the device, and closed before that destroys it.
     void Open(Adapter&) {}
     void Close() {}
-    void HearOf(HRESULT) {}  // an error, on its way to the runtime
+    void HearOf(HRESULT) {}                    // an error, on its way to the runtime
+    void HearOfMove(D3D11DDI_DEVICEFUNCS*) {}  // to where the functions that it offers will lie
 
     // What the next layer gets for the runtime's core layer, so that its callbacks lead back without a search.
     RuntimeHandle CoreLayerForNext() { return this; }

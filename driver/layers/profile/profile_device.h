@@ -7,6 +7,7 @@
 #include "driver/layers/profile/trim_simulation.h"
 
 #include <optional>
+#include <unordered_map>
 
 // What the next layer wants of the memory of objects, whatever they are like.
 struct NextBytes {
@@ -28,13 +29,16 @@ struct HeldCopies {
 
 struct ProfileDevice : LayerDevice {
     ProfileDevice(const D3D11DDIARG_CREATEDEVICE& arguments, const Adapter& adapter)
-        : LayerDevice(arguments), profile(adapter.profile) {}
+        : LayerDevice(arguments), profile(adapter.profile), creation(arguments) {}
 
-    void Open(Adapter&);
+    void Open(Adapter& adapter);
     void Close();
     void HearOf(HRESULT);
+    void HearOfMove(D3D11DDI_DEVICEFUNCS* newPlace);
 
     Profile profile;
+    D3D11DDIARG_CREATEDEVICE creation;                   // the runtime's; its tables are only there for a moment
+    std::unordered_map<uint64_t, uint8_t> forcedWidths;  // in which shaders run, by their hashes
     NextBytes nextBytes{};
     HeldCopies copies;
     std::optional<TrimSimulation> trims;

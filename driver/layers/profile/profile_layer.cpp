@@ -2,6 +2,9 @@
 // the calls between the runtime and the driver. Nearly every process has it, so a call that nobody wants anything of
 // passes for free: the runtime gets the next layer's own function.
 #include "driver/layers/frame/layer.h"
+#include "driver/layers/profile/applications/identity.h"
+#include "driver/layers/profile/library/device_part.h"
+#include "driver/layers/profile/library/library_profile.h"
 #include "driver/layers/profile/wrappers/families.h"
 #include "kernel_driver/adapter_fields.h"
 
@@ -12,7 +15,7 @@ struct ProfileLayer {
     static constexpr auto kWord = &LayerWords::profile;
     static constexpr Layer kPlace = Layer::Profile;
 
-    static SIZE_T Bytes(const Adapter&) { return kBytesOf<Device>; }
+    static SIZE_T Bytes(const Adapter& adapter) { return kBytesOf<Device> + LibraryBytes(adapter); }
     static D3D11DDI_DEVICEFUNCS Functions(const Device& device);
     static DXGI_DDI_BASE_FUNCTIONS DxgiFunctions(const Device& device);
     static RuntimeCallbacks Callbacks(const Device& device);
@@ -85,6 +88,8 @@ RuntimeCallbacks ProfileLayer::Callbacks(const Device& device) {
 }  // namespace
 
 void InstallProfileLayer(Adapter& adapter, D3D10_2DDI_ADAPTERFUNCS& functions) {
+    adapter.libraryProfile = FindLibraryProfile(adapter.info);
+    adapter.stageSettings = FindStageSettings(adapter.libraryProfile.get(), ApplicationName());
     adapter.profile = ProfileFor(adapter);
     if (adapter.profile == Profile()) return;
     if (adapter.profile.Has(Feature::PlayerTool)) adapter.info.Set(adapter_info::kPacesPresents);

@@ -55,7 +55,7 @@ struct CallOf<entry, Result (DDI_CALL* Slots::*)(D3D10DDI_HDEVICE, Arguments...)
     static Result Next(const ProfileDevice& device, Arguments... arguments) {
         return (device.next.*entry)(device.hDevice, arguments...);
     }
-    static LibraryHook Hook(const ProfileDevice&) { return profileLibrary.OfDeviceFunction(PlaceOf(entry)); }
+    static LibraryHook Hook(const ProfileDevice&) { return profileHooks.OfDeviceFunction(PlaceOf(entry)); }
     static uint32_t Ask(const ProfileDevice& device, LibraryHook hook, auto... arguments) {
         return hook(device.hDevice, arguments...);
     }
@@ -69,7 +69,7 @@ struct CallOf<entry, HRESULT (DDI_CALL* DxgiSlots::*)(Record*)> {
 
     static HRESULT Next(const ProfileDevice& device, Record* record) { return (device.nextDxgi.*entry)(record); }
     static LibraryHook Hook(const ProfileDevice& device) {
-        return profileLibrary.OfDxgiFunction(PlaceOf(entry), device.interfaceVersion);
+        return profileHooks.OfDxgiFunction(PlaceOf(entry), device.interfaceVersion);
     }
     static uint32_t Ask(const ProfileDevice&, LibraryHook hook, Record* record) { return hook(record); }
 };
@@ -83,7 +83,7 @@ struct CallOf<entry, Result (DDI_CALL* CallbackSlots::*)(RuntimeHandle, Argument
     static Result Next(const ProfileDevice& device, Arguments... arguments) {
         return (device.runtime.coreLayer.*entry)(device.hRTCoreLayer, arguments...);
     }
-    static LibraryHook Hook(const ProfileDevice&) { return profileLibrary.coreLayerHooks[PlaceOf(entry)]; }
+    static LibraryHook Hook(const ProfileDevice&) { return profileHooks.coreLayer[PlaceOf(entry)]; }
     static uint32_t Ask(const ProfileDevice& device, LibraryHook hook, Arguments... arguments) {
         return hook(device.hDevice.pDrvPrivate, arguments...);  // from there the library finds its part
     }

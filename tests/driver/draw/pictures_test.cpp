@@ -3,6 +3,7 @@
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
+#include "tests/driver/layers/profile/library/installed_profiles.h"
 
 #include <cstring>
 
@@ -331,21 +332,30 @@ TEST_P(Pictures, FinerTessellation) {
     EXPECT_EQ(grid.Picture(), PaintWhere([](UINT x, UINT y) { return x < 15 && y < 15; }));
 }
 
-// Some adapters can't do with other patches than the hull shader has, and get those whatever the application says.
+// Some adapters can't do with other patches than the hull shader has, and get those whatever the application says. A
+// profile library may want it of others.
 TEST_P(Pictures, PatchesOfTheHullShader) {
-    host::Adapter strict(InfoWith(GetParam().family, {adapter_info::kPatchesOfHullShader}));
-    host::Device other(strict);
-    Drawing grid(other, kSize, kSize);
-    SetGrid(grid);
-    other.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
-    other.Draw(1, 0);
-    EXPECT_EQ(grid.Picture(), PaintWhere(IsOnGrid));
+    const ProfileMachine machine;
+    for (const bool isForLibrary : {false, true}) {
+        AdapterInfo info = host::DefaultAdapterInfo(GetParam().family);
+        if (isForLibrary)
+            host::Install(ForGame()).parameters[ProfileCategory::ApplicationWorkarounds] = {{0x9DAE39ED866522F6, 1}};
+        else
+            info.Set(adapter_info::kPatchesOfHullShader);
+        host::Adapter strict(info);
+        host::Device other(strict);
+        Drawing grid(other, kSize, kSize);
+        SetGrid(grid);
+        other.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
+        other.Draw(1, 0);
+        EXPECT_EQ(grid.Picture(), PaintWhere(IsOnGrid));
 
-    other.HsSetShader({});
-    other.DsSetShader({});
-    grid.SetVertices({{-1, 1}, {3, 1}, {-1, -3}});
-    other.Draw(3, 0);
-    EXPECT_EQ(grid.Picture(), Paint([](UINT, UINT) { return kWhiteTexel; }));
+        other.HsSetShader({});
+        other.DsSetShader({});
+        grid.SetVertices({{-1, 1}, {3, 1}, {-1, -3}});
+        other.Draw(3, 0);
+        EXPECT_EQ(grid.Picture(), Paint([](UINT, UINT) { return kWhiteTexel; }));
+    }
 }
 
 // --- beside the target -----------------------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 // the process share its tables, which it writes in place at any time. All are null until a library is loaded.
 #pragma once
 
+#include "companions/profile_library.h"
 #include "ddi/table_lengths.h"
 
 #include <array>
@@ -33,18 +34,20 @@ private:
 template <size_t count>
 using HookTable = std::array<std::atomic<void*>, count>;
 
-struct ProfileLibrary {
+struct ProfileHooks {
     // In the order of the runtime's tables, but for two: a relocation has an entry for each length of the device
     // functions' table, and the DXGI functions' older order is kept.
-    HookTable<179> deviceHooks{};
-    HookTable<23> dxgiHooks{};
-    HookTable<47> coreLayerHooks{};
+    HookTable<kProfileDeviceHooks> device{};
+    HookTable<kProfileDxgiHooks> dxgi{};
+    HookTable<kProfileCoreLayerHooks> coreLayer{};
 
-    LibraryHook OfDeviceFunction(uint32_t slot) const { return deviceHooks[slot < kRelocationSlot ? slot : slot + 3]; }
+    void Clear();
+
+    LibraryHook OfDeviceFunction(uint32_t slot) const { return device[slot < kRelocationSlot ? slot : slot + 3]; }
     LibraryHook OfRelocation(uint32_t interfaceVersion) const;
     LibraryHook OfDxgiFunction(uint32_t slot, uint32_t interfaceVersion) const;
 
 private:
     static constexpr uint32_t kRelocationSlot = 55;
 };
-extern constinit ProfileLibrary profileLibrary;
+extern constinit ProfileHooks profileHooks;

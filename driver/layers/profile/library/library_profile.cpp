@@ -10,7 +10,7 @@
 
 namespace {
 
-uint32_t Ask(PfnProfileLibrary function, ProfileRequest& request) {
+uint32_t AskLibrary(PfnProfileLibrary function, ProfileRequest& request) {
     const std::string executable = ExecutableName();
     request.executable = executable.c_str();
     return function(&request);
@@ -46,7 +46,7 @@ std::optional<Agreement> Agree(const ProfileFunctions& functions) {
     for (uint32_t named = 0; request.version - 1 < kLastVersion && !(named >> request.version & 1);) {
         agreement.version = request.version;
         named |= 1u << request.version;
-        const uint32_t answer = Ask(functions.pfnGetAvailableProfile, request);
+        const uint32_t answer = AskLibrary(functions.pfnGetAvailableProfile, request);
         if (answer == kProfileDone) return agreement;
         if (answer != kProfileOtherVersion) break;
     }
@@ -55,9 +55,9 @@ std::optional<Agreement> Agree(const ProfileFunctions& functions) {
 
 }  // namespace
 
-uint32_t Ask(PfnProfileLibrary function, void* payload, uint32_t version) {
+uint32_t AskLibrary(PfnProfileLibrary function, void* payload, uint32_t version) {
     ProfileRequest request{version, nullptr, payload};
-    return Ask(function, request);
+    return AskLibrary(function, request);
 }
 
 std::unique_ptr<LibraryProfile> FindLibraryProfile(const AdapterInfo& info) {
@@ -69,7 +69,7 @@ std::unique_ptr<LibraryProfile> FindLibraryProfile(const AdapterInfo& info) {
     if (!agreement || !(agreement->offer.hasHooks || agreement->offer.hasParameters)) return nullptr;
 
     std::move(library).Stay();  // calls may be on their way through its hooks at any time
-    const auto bytes = static_cast<int32_t>(Ask(functions->pfnCalculateDeviceSize, nullptr, 0));
+    const auto bytes = static_cast<int32_t>(AskLibrary(functions->pfnCalculateDeviceSize, nullptr, 0));
     return std::unique_ptr<LibraryProfile>(new LibraryProfile{*functions, agreement->version, agreement->offer,
                                                               RoundUp(static_cast<uint32_t>(std::max(bytes, 0)), 16u)});
 }
@@ -83,7 +83,7 @@ ProfileParameters FetchParameters(const LibraryProfile& library, ProfileCategory
     do {
         ProfileParameterQuery query{category,    0,           static_cast<uint32_t>(parameters.records.size()),
                                     room.size(), room.data(), sizeof room};
-        count = Ask(library.functions.pfnGetParameters, &query);
+        count = AskLibrary(library.functions.pfnGetParameters, &query);
         if (count > room.size()) return parameters;  // a failure, which may look like a large number
         parameters.records.insert(parameters.records.end(), room.begin(), room.begin() + count);
     } while (count == room.size() && parameters.records.size() < kMostRecords);

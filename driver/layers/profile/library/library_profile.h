@@ -9,17 +9,17 @@
 #include <vector>
 
 // Calls one of its functions for this process.
-uint32_t Ask(PfnProfileLibrary function, void* payload, uint32_t version = 1);
+uint32_t AskLibrary(PfnProfileLibrary function, void* payload, uint32_t version = 1);
 
 struct LibraryProfile {
     ProfileFunctions functions;
     uint32_t version;  // of the interface, that both sides know
     ProfileOffer offer;
     uint32_t deviceBytes;              // that the library wants in the memory of each device
-    std::atomic<bool> refuses{false};  // to put hooks into further devices
+    std::atomic<bool> refuses{false};  // to have hooks in further devices
 
-    // From the second version on, the driver knows no functions but those that it has asked by then.
-    bool HasHooks() const { return offer.hasHooks && version == 1 && !refuses; }
+    // The driver knows no later version of hooks and parameters.
+    bool HasHooks() const { return offer.hasHooks && !refuses; }
     bool HasParameters() const { return offer.hasParameters && version == 1; }
 };
 

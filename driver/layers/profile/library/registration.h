@@ -1,5 +1,8 @@
 // Whoever installs a profile library registers it with the user, once for each application and with everything
-// encrypted. The key, and who may publish such a library, are settings of the machine.
+// encrypted. The machine says with which key, and who may publish such a library; otherwise none is loaded:
+//
+//     HKEY_LOCAL_MACHINE\SOFTWARE\KALVO\Display\ProfileLibrary             "Key", 32 bytes
+//     HKEY_LOCAL_MACHINE\SOFTWARE\KALVO\Display\ProfileLibrary\Publishers  a text each, as their signatures name them
 #pragma once
 
 #include "platform/file.h"

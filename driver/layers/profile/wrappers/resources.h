@@ -25,8 +25,8 @@ struct HasRoomForBlock : ForAll {
 inline uint32_t RoomForLibrary(const ProfileDevice& device, const auto* description) {
     if (!FromLibrary::IsWanted(device.profile)) return 0;
     constexpr bool isOpened = std::is_same_v<decltype(description), const D3D10DDIARG_OPENRESOURCE*>;
-    const LibraryHook hook = profileLibrary.OfDeviceFunction(
-        isOpened ? PlaceOf(&Slots::pfnCalcPrivateOpenedResourceSize) : PlaceOf(&Slots::pfnCalcPrivateResourceSize));
+    const LibraryHook hook = profileHooks.OfDeviceFunction(isOpened ? PlaceOf(&Slots::pfnCalcPrivateOpenedResourceSize)
+                                                                    : PlaceOf(&Slots::pfnCalcPrivateResourceSize));
     constexpr uint32_t kReserved = 4;
     const uint32_t wanted = hook ? hook(device.hDevice, description, sizeof(ResourceBlock) + kReserved) : 0;
     return RoundUp(kReserved + wanted, 16u);

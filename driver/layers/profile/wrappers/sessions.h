@@ -45,7 +45,7 @@ struct SessionCallback<entry, Result (DDI_CALL* CallbackSlots::*)(RuntimeHandle,
     static Result DDI_CALL Call(RuntimeHandle handle, Arguments... arguments) {
         const auto& [hDevice, hRTSession] = *static_cast<const LibrarySession*>(handle);
         constexpr bool isOnlyTold = !std::is_void_v<Result>;
-        const LibraryHook hook = profileLibrary.coreLayerHooks[PlaceOf(entry)];
+        const LibraryHook hook = profileHooks.coreLayer[PlaceOf(entry)];
         const uint32_t answer = hook ? hook(isOnlyTold ? handle : hRTSession, arguments...) : 0;
         if (!isOnlyTold && FromLibrary::IsDone(answer)) return static_cast<Result>(answer);
         return (ProfileDeviceOf(hDevice).runtime.coreLayer.*entry)(hRTSession, arguments...);

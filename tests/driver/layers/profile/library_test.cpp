@@ -13,11 +13,7 @@ using testing::IsEmpty;
 // Hooks whose answers are the test's.
 class LibraryHooks : public testing::Test {
 protected:
-    ~LibraryHooks() override {
-        for (auto& hook : profileLibrary.deviceHooks) hook = nullptr;
-        for (auto& hook : profileLibrary.dxgiHooks) hook = nullptr;
-        for (auto& hook : profileLibrary.coreLayerHooks) hook = nullptr;
-    }
+    ~LibraryHooks() override { profileHooks.Clear(); }
 
     template <class... Arguments>
     static void Install(std::atomic<void*>& entry) {
@@ -29,7 +25,7 @@ protected:
     template <class Result, class... Arguments>
     static void Install(Result (DDI_CALL* D3D11DDI_DEVICEFUNCS::*entry)(Arguments...)) {
         const uint32_t slot = PlaceOf(entry);
-        Install<Arguments...>(profileLibrary.deviceHooks[slot < 55 ? slot : slot + 3]);
+        Install<Arguments...>(profileHooks.device[slot < 55 ? slot : slot + 3]);
     }
     static std::vector<uint32_t> TakeSeen() { return std::exchange(seen, {}); }
 
@@ -54,7 +50,7 @@ TEST_F(LibraryHooks, TakeCallsOverByTheLowByteOfTheirAnswers) {
         device.functions.pfnFlush(device.hDevice, 0, 0);
         EXPECT_EQ(device.TakeCalls().size(), 1) << "it is only told of these";
     }
-    Install<D3D10DDI_HDEVICE, const void*, uint32_t>(profileLibrary.deviceHooks[92 + 3]);
+    Install<D3D10DDI_HDEVICE, const void*, uint32_t>(profileHooks.device[92 + 3]);
     answer = 10;
     EXPECT_EQ(device.functions.pfnCalcPrivateQuerySize(device.hDevice, nullptr), 30);
     EXPECT_THAT(TakeSeen(), ElementsAre(WordOf(device.hDevice.pDrvPrivate), 0, 20));
@@ -74,8 +70,8 @@ TEST_F(LibraryHooks, OnlyWatchWhereATitleHasItsWay) {
 
 TEST_F(LibraryHooks, SeeCallbacksWithTheDevicesMemory) {
     ProfiledDevice device(kWithLibrary);
-    Install<void*, UINT, UINT>(profileLibrary.coreLayerHooks[1]);
-    Install<void*, HRESULT>(profileLibrary.coreLayerHooks[0]);
+    Install<void*, UINT, UINT>(profileHooks.coreLayer[1]);
+    Install<void*, HRESULT>(profileHooks.coreLayer[0]);
     answer = 0;
     device.callbacks.pfnStateVsConstBufCb(device.hCoreLayer, 2, 3);
     EXPECT_THAT(TakeSeen(), ElementsAre(WordOf(device.hDevice.pDrvPrivate), 2, 3));
@@ -89,7 +85,7 @@ TEST_F(LibraryHooks, SeeCallbacksWithTheDevicesMemory) {
 
 TEST_F(LibraryHooks, KnowTheDeviceOfACacheSession) {
     ProfiledDevice device(kWithLibrary);
-    Install<void*, UINT, UINT, UINT, UINT, UINT>(profileLibrary.coreLayerHooks[42]);
+    Install<void*, UINT, UINT, UINT, UINT, UINT>(profileHooks.coreLayer[42]);
     answer = 1;
     ObjectMemory<D3D11DDI_HSHADERCACHESESSION> session(
         device.functions.pfnCalcPrivateShaderCacheSessionSize(device.hDevice));
@@ -106,7 +102,7 @@ TEST_F(LibraryHooks, KnowTheDeviceOfACacheSession) {
 
 TEST_F(LibraryHooks, HaveRoomBesideResources) {
     ProfiledDevice device(kWithLibrary);
-    Install<D3D10DDI_HDEVICE, const void*, uint32_t>(profileLibrary.deviceHooks[59]);
+    Install<D3D10DDI_HDEVICE, const void*, uint32_t>(profileHooks.device[59]);
     answer = 13;
     const D3D11DDIARG_CREATERESOURCE creation{};
     ObjectMemory<D3D10DDI_HRESOURCE> resource(device.functions.pfnCalcPrivateResourceSize(device.hDevice, &creation));

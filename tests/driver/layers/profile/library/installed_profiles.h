@@ -4,24 +4,20 @@
 #include "host/companions/profile_library/installation.h"
 #include "host/kernel/default_adapter.h"
 #include "tests/platform/processes.h"
+#include "tests/running_as.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 class ProfileMachine {
 public:
-    ProfileMachine() {
-        platform::SetExecutablePath("/Games/Game.exe");
-        host::TrustProfileLibraries("US, CA, Kalvo");
-    }
-    ~ProfileMachine() {
-        platform::SetExecutablePath({});
-        platform::ClearRegistry();
-    }
+    ProfileMachine() { host::TrustProfileLibraries("US, CA, Kalvo"); }
+    ~ProfileMachine() { platform::ClearRegistry(); }
     ProfileMachine(const ProfileMachine&) = delete;
 
 private:
-    TestDrive drive_;
+    const RunningAs game_{"Game.exe"};
+    const TestDrive drive_;
 };
 
 inline host::ProfileInstallation ForGame() {
