@@ -25,17 +25,6 @@ uint32_t NewestInterface(const Adapter& adapter) {
     return std::ranges::max(versions, {}, &InterfaceVersion::interface).interface;
 }
 
-// A shader is bound by one function, or by another when it has class instances: each one's other, or the slot itself.
-constexpr uint32_t OtherSetter(uint32_t slot) {
-    constexpr std::array<std::pair<uint8_t, uint8_t>, 6> kSetters = {
-        {{3, 125}, {5, 126}, {22, 127}, {107, 128}, {111, 129}, {132, 130}}};
-    for (const auto& [plain, withInstances] : kSetters) {
-        if (slot == plain) return withInstances;
-        if (slot == withInstances) return plain;
-    }
-    return slot;
-}
-
 }  // namespace
 
 thread_local uint32_t Device::errorsOnThisThread_ = 0;

@@ -4,9 +4,8 @@
 
 #include "ddi/device_functions.h"
 #include "ddi/dxgi_functions.h"
-#include "ddi/runtime_callbacks.h"
+#include "ddi/kept_calls.h"
 #include "host/kernel/faults.h"
-#include "host/runtime/kept_calls.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -21,19 +20,6 @@ struct LiveTables {
     D3D11DDI_DEVICEFUNCS* functions = nullptr;
     DXGI_DDI_BASE_FUNCTIONS* dxgiFunctions = nullptr;
     uint64_t calls = 0;  // that bind something
-};
-
-enum class Binding : uint8_t { None, All, Range };
-constexpr Binding BindingOf(uint32_t slot) {
-    constexpr uint32_t kFirstWithInterfaces = 125, kLastWithInterfaces = 130;
-    if (slot >= kFirstWithInterfaces && slot <= kLastWithInterfaces) return Binding::All;
-    const auto* callback = std::ranges::find(kStateCallbacks, slot, &StateCallbackInfo::slot);
-    if (callback == std::end(kStateCallbacks)) return Binding::None;
-    return callback->range ? Binding::Range : Binding::All;
-}
-
-struct NothingKept {
-    bool Forget(const void*) { return false; }
 };
 
 template <uint32_t slot, class Function>
@@ -65,19 +51,6 @@ public:
     bool Forget(const void* object) { return kept_.Forget(object); }
 
 private:
-    template <Binding binding, class = void>
-    struct KeptFor {
-        using Type = NothingKept;
-    };
-    template <class Unused>
-    struct KeptFor<Binding::All, Unused> {
-        using Type = KeptCall<void(Arguments...)>;
-    };
-    template <class Unused>
-    struct KeptFor<Binding::Range, Unused> {
-        using Type = KeptRange<slot, void(Arguments...)>;
-    };
-
     Result Send(Arguments... arguments) const {
         using Function = Result(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...);
         const auto function = reinterpret_cast<const Function*>(tables_.functions)[slot];
@@ -91,11 +64,8 @@ private:
     }
 
     LiveTables& tables_;
-    typename KeptFor<kBinding>::Type kept_;
+    typename KeptOf<slot, Result(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...)>::Type kept_;
 };
-
-template <uint32_t slot>
-using SlotNumber = std::integral_constant<uint32_t, slot>;
 
 struct DeviceCalls {
     LiveTables tables;

@@ -63,11 +63,13 @@ struct Passed<Way, entry, HRESULT (DDI_CALL* DXGI_DDI_BASE_FUNCTIONS::*)(Record*
 
 // --- tables --------------------------------------------------------------------------------------------------------
 
-// Of a device, or of a deferred context.
-template <class Way, class Functions = D3D11DDI_DEVICEFUNCS>
-constexpr Functions DeviceFunctionsThrough() {
+// Of a device, or of a deferred context. Whoever makes one chooses the function of each slot: `Entries` has
+//     template <uint32_t slot, auto entry> static constexpr auto For();  // a function like the entry's, or null
+// The slot's row in kDeviceFunctions may help.
+template <class Entries, class Functions = D3D11DDI_DEVICEFUNCS>
+constexpr Functions DeviceFunctionsFrom() {
     Functions functions{};
-#define DEVICE_FUNCTION(slot, name, ...) functions.pfn##name = Passed<Way, &Functions::pfn##name>::Call;
+#define DEVICE_FUNCTION(slot, name, ...) functions.pfn##name = Entries::template For<slot, &Functions::pfn##name>();
 #include "ddi/device_functions.def"
     // Whoever stands above relies on finding the same function twice.
     functions.pfnResourceConvert = functions.pfnResourceCopy;
@@ -75,14 +77,42 @@ constexpr Functions DeviceFunctionsThrough() {
     return functions;
 }
 
+// The entry of a slot whose number is all that is known.
+template <uint32_t slot>
+struct DeviceFunction;
+#define DEVICE_FUNCTION(slot, name, ...)                                 \
+    template <>                                                          \
+    struct DeviceFunction<slot> {                                        \
+        static constexpr auto kEntry = &D3D11DDI_DEVICEFUNCS::pfn##name; \
+    };
+#include "ddi/device_functions.def"
+
 template <class Way>
-constexpr DXGI_DDI_BASE_FUNCTIONS DxgiFunctionsThrough() {
+struct EachPassed {
+    template <uint32_t, auto entry>
+    static constexpr auto For() {
+        return &Passed<Way, entry>::Call;
+    }
+};
+template <class Way, class Functions = D3D11DDI_DEVICEFUNCS>
+constexpr Functions DeviceFunctionsThrough() {
+    return DeviceFunctionsFrom<EachPassed<Way>, Functions>();
+}
+
+// The same for DXGI's. Its reserved slots belong to nobody.
+template <class Entries>
+constexpr DXGI_DDI_BASE_FUNCTIONS DxgiFunctionsFrom() {
     DXGI_DDI_BASE_FUNCTIONS functions{};
 #define DXGI_FUNCTION(slot, name, record, loss) \
-    if constexpr (!std::is_void_v<record>) functions.pfn##name = Passed<Way, &DXGI_DDI_BASE_FUNCTIONS::pfn##name>::Call;
+    if constexpr (!std::is_void_v<record>)      \
+        functions.pfn##name = Entries::template For<slot, &DXGI_DDI_BASE_FUNCTIONS::pfn##name>();
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
     return functions;
+}
+template <class Way>
+constexpr DXGI_DDI_BASE_FUNCTIONS DxgiFunctionsThrough() {
+    return DxgiFunctionsFrom<EachPassed<Way>>();
 }
 
 template <class Way>

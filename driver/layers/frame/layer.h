@@ -55,7 +55,7 @@ struct ToCoreLayer : PassesArguments {
 // --- what a layer offers -------------------------------------------------------------------------------------------
 
 template <class ALayer>
-void OfferFunctions(typename ALayer::Device& device);
+void OfferFunctions(typename ALayer::Device& device, D3D11DDI_DEVICEFUNCS* newPlace = nullptr);
 
 // The next layer's table stays where it is: only what this one offers moves.
 template <class ALayer>
@@ -63,8 +63,7 @@ void DDI_CALL RelocateDeviceFuncs(D3D10DDI_HDEVICE hDevice, D3D11DDI_DEVICEFUNCS
     auto& device = DeviceOf<ALayer>(hDevice);
     if (!device.offered) return;
     device.HearOfMove(newPlace);
-    device.offered = newPlace;
-    OfferFunctions<ALayer>(device);
+    OfferFunctions<ALayer>(device, newPlace);
 }
 
 // Of a context too.
@@ -76,7 +75,10 @@ void DDI_CALL DestroyDevice(D3D10DDI_HDEVICE hDevice) {
 }
 
 template <class ALayer>
-void OfferFunctions(typename ALayer::Device& device) {
+void OfferFunctions(typename ALayer::Device& device, D3D11DDI_DEVICEFUNCS* newPlace) {
+    const std::scoped_lock lock(device.offering);
+    if (!device.offered) return;
+    if (newPlace) device.offered = newPlace;
     D3D11DDI_DEVICEFUNCS functions = ALayer::Functions(device);
     functions.pfnRelocateDeviceFuncs = RelocateDeviceFuncs<ALayer>;
     functions.pfnDestroyDevice = DestroyDevice<ALayer>;
@@ -90,7 +92,7 @@ template <class ALayer>
 void DDI_CALL SetError(RuntimeHandle hCoreLayer, HRESULT hr) {
     auto* const device = static_cast<typename ALayer::Device*>(ALayer::Device::OfCoreLayer(hCoreLayer));
     if (!device) return;
-    if (hr == D3DDDIERR_DEVICEREMOVED && device->offered) OfferFunctions<ALayer>(*device);
+    if (hr == D3DDDIERR_DEVICEREMOVED) OfferFunctions<ALayer>(*device);
     device->HearOf(hr);
     device->runtime.coreLayer.pfnSetErrorCb(device->hRTCoreLayer, hr);
 }

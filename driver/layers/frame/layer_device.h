@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <mutex>
 #include <new>
 
 struct Adapter;
@@ -47,6 +48,7 @@ struct LayerDevice {
     // Where that one keeps what this layer offers; a context's offer never changes.
     D3D11DDI_DEVICEFUNCS* offered = nullptr;
     DXGI_DDI_BASE_FUNCTIONS* offeredDxgi = nullptr;
+    std::mutex offering;  // the runtime may move them while another thread hears of a loss
 
     // The next layer's. They are alive: it may change entries whenever it is called, so look at them for each call.
     union {

@@ -715,7 +715,7 @@ void SendAll(host::Device& device) {
         constexpr uint32_t kPixelShader = 3, kPixelShaderWithInterfaces = 125;
         constexpr bool isWithInterfaces = Call::kSlot >= 125 && Call::kSlot <= 130;
         constexpr bool isCompute = Call::kSlot >= 132 && Call::kSlot <= 141;
-        if constexpr (Call::kBinding != host::Binding::None && !isCompute) {
+        if constexpr (Call::kBinding != Binding::None && !isCompute) {
             const bool isInForce = Call::kSlot == kPixelShader                 ? !hasInterfaces
                                    : Call::kSlot == kPixelShaderWithInterfaces ? hasInterfaces
                                                                                : !isWithInterfaces;

@@ -1,5 +1,5 @@
-// What the runtime keeps of a call that binds something: enough to make it again when the driver asks. Everything lies
-// in fixed places, since the driver may ask while it answers such a call.
+// What whoever stands above a driver keeps of a call that binds something: enough to make it again when the driver
+// asks. Everything lies in fixed places, since the driver may ask while it answers such a call.
 #pragma once
 
 #include "ddi/device_functions.h"
@@ -11,10 +11,7 @@
 #include <span>
 #include <tuple>
 #include <type_traits>
-
-namespace host {
-
-inline constexpr UINT kMostSlots = 128;
+#include <utility>
 
 template <class Value>
 concept IsHandle = requires(Value value) {
@@ -45,12 +42,45 @@ struct KeptArray {
     }
     bool Forget(const void* object) {
         bool found = false;
-        for (Record& record : records) found |= host::Forget(record, object);
+        for (Record& record : records) found |= ::Forget(record, object);
         return found;
     }
 };
 
+// Which calls bind something: all that a state callback asks for, and those that set a shader with class instances.
+enum class Binding : uint8_t { None, All, Range };
+constexpr Binding BindingOf(uint32_t slot) {
+    constexpr uint32_t kFirstWithInterfaces = 125, kLastWithInterfaces = 130;
+    if (slot >= kFirstWithInterfaces && slot <= kLastWithInterfaces) return Binding::All;
+    const auto* callback = std::ranges::find(kStateCallbacks, slot, &StateCallbackInfo::slot);
+    if (callback == std::end(kStateCallbacks)) return Binding::None;
+    return callback->range ? Binding::Range : Binding::All;
+}
+
+// A shader is set by one function, or by another when it has class instances: each one's other, or the slot itself.
+constexpr uint32_t OtherSetter(uint32_t slot) {
+    constexpr std::array<std::pair<uint8_t, uint8_t>, 6> kSetters = {
+        {{3, 125}, {5, 126}, {22, 127}, {107, 128}, {111, 129}, {132, 130}}};
+    for (const auto& [plain, withInstances] : kSetters) {
+        if (slot == plain) return withInstances;
+        if (slot == withInstances) return plain;
+    }
+    return slot;
+}
+
 // --- calls that set a range of slots -------------------------------------------------------------------------------
+
+// How many places such a call can fill.
+constexpr UINT PlacesOf(uint32_t slot) {
+    constexpr std::array kSamplers = {4, 27, 29, 108, 112, 134};
+    constexpr std::array kConstantBuffers = {1, 13, 21, 109, 113, 135};
+    constexpr uint32_t kVertexBuffers = 15, kComputeUavs = 141;
+    if (slot == kVertexBuffers) return 32;
+    if (slot == kComputeUavs) return 64;
+    if (std::ranges::count(kSamplers, slot)) return 16;
+    if (std::ranges::count(kConstantBuffers, slot)) return 15;
+    return 128;  // shader resources
+}
 
 // What each number beside a handle is when the call leaves it out, or when it must not be set a second time.
 struct RangeNumbers {
@@ -73,14 +103,14 @@ public:
         handles_.Keep(handles, count, start);
         size_t i = 0;
         (KeepNumbers(i++, start, count, numbers), ...);
-        highest_ = std::min(std::max(highest_, start + count), kMostSlots);
+        highest_ = std::min(std::max(highest_, start + count), kPlaces);
     }
 
     // All slots are those up to the highest that was ever set.
     template <class Call>
     void Repeat(Call call, UINT start, UINT count) const {
         if (count == kAllSlots) count = highest_;
-        if (start > kMostSlots || count > kMostSlots - start) return;
+        if (start > kPlaces || count > kPlaces - start) return;
         RepeatWith(call, start, count, std::index_sequence_for<Numbers...>());
     }
     template <class Call>
@@ -91,6 +121,7 @@ public:
 
 private:
     static constexpr RangeNumbers kNumbers = RangeNumbersOf(slot);
+    static constexpr UINT kPlaces = PlacesOf(slot);
 
     void KeepNumbers(size_t i, UINT start, UINT count, const UINT* numbers) {
         numbers_[i].Fill(kNumbers.unsaid[i], count, start);
@@ -101,8 +132,8 @@ private:
         call(start, count, handles_.records.data() + start, numbers_[i].records.data() + start...);
     }
 
-    KeptArray<Handle, kMostSlots> handles_;
-    std::array<KeptArray<UINT, kMostSlots>, sizeof...(Numbers)> numbers_;
+    KeptArray<Handle, kPlaces> handles_;
+    std::array<KeptArray<UINT, kPlaces>, sizeof...(Numbers)> numbers_;
     UINT highest_ = 0;
 };
 
@@ -120,7 +151,7 @@ public:
         std::apply(call, values_);
     }
     bool Forget(const void* object) {
-        return std::apply([&](auto&... value) { return (host::Forget(value, object) | ...); }, values_);
+        return std::apply([&](auto&... value) { return (::Forget(value, object) | ...); }, values_);
     }
 
 private:
@@ -141,7 +172,7 @@ public:
     void RepeatAll(Call call) const {
         call(state_, factor_.records.data(), sampleMask_);
     }
-    bool Forget(const void* object) { return host::Forget(state_, object); }
+    bool Forget(const void* object) { return ::Forget(state_, object); }
 
 private:
     D3D10DDI_HBLENDSTATE state_;
@@ -155,7 +186,7 @@ class KeptCall<void(UINT, UINT, const Record*)> {
 public:
     void Keep(UINT count, UINT toClear, const Record* records) {
         count_ = count;
-        toClear_ = toClear;
+        toClear_ = count || toClear ? toClear : kClearedByNothing;
         records_.Keep(records, count);
     }
     template <class Call>
@@ -165,7 +196,10 @@ public:
     bool Forget(const void*) { return false; }
 
 private:
-    UINT count_ = 0, toClear_ = 0;
+    // A call that sets no scissors leaves none of the sixteen.
+    static constexpr UINT kClearedByNothing = std::is_same_v<Record, D3D10_DDI_RECT> ? 16 : 0;
+
+    UINT count_ = 0, toClear_ = kClearedByNothing;
     KeptArray<Record, 16> records_;
 };
 
@@ -204,7 +238,7 @@ public:
     void RepeatAll(Call call) const {
         call(shader_, count_, interfaces_.records.data(), data_.records.data());
     }
-    bool Forget(const void* object) { return host::Forget(shader_, object); }
+    bool Forget(const void* object) { return ::Forget(shader_, object); }
 
 private:
     D3D10DDI_HSHADER shader_;
@@ -239,7 +273,7 @@ public:
              uavCount_, uavIndex_, uavCount_);
     }
     bool Forget(const void* object) {
-        return targets_.Forget(object) | host::Forget(depth_, object) | uavs_.Forget(object);
+        return targets_.Forget(object) | ::Forget(depth_, object) | uavs_.Forget(object);
     }
 
 private:
@@ -251,4 +285,24 @@ private:
     UINT uavIndex_ = 0, uavCount_ = 0;
 };
 
-}  // namespace host
+// --- any call ------------------------------------------------------------------------------------------------------
+
+struct NothingKept {
+    bool Forget(const void*) { return false; }
+};
+
+template <uint32_t slot, class Function, Binding binding = BindingOf(slot)>
+struct KeptOf {
+    using Type = NothingKept;
+};
+template <uint32_t slot, class... Arguments>
+struct KeptOf<slot, void(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...), Binding::All> {
+    using Type = KeptCall<void(Arguments...)>;
+};
+template <uint32_t slot, class... Arguments>
+struct KeptOf<slot, void(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...), Binding::Range> {
+    using Type = KeptRange<slot, void(Arguments...)>;
+};
+
+template <uint32_t slot>
+using SlotNumber = std::integral_constant<uint32_t, slot>;
