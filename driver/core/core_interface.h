@@ -2,19 +2,41 @@
 #pragma once
 
 #include "ddi/adapter_functions.h"
+#include "kernel_driver/adapter_info.h"
 
 struct CoreInterface {
     SIZE_T(DDI_CALL* pfnCalcPrivateDeviceSize)(D3D10DDI_HADAPTER, const D3D10DDIARG_CALCPRIVATEDEVICESIZE*);
     HRESULT(DDI_CALL* pfnCreateDevice)(D3D10DDI_HADAPTER, D3D11DDIARG_CREATEDEVICE*);
 };
 
+// What layers may ask of a core's device beside the runtime's tables. `memory` is what the runtime keeps for it.
+struct CoreServices {
+    uint32_t (*firstWord)(void* memory);  // of the device
+    void* (*subObject)(const D3D10DDI_HDEVICE* hDevice);
+    bool (*hasRecords)(const D3D10DDI_HDEVICE* hDevice);
+    void* (*recordAt)(const D3D10DDI_HDEVICE* hDevice, uint32_t index);
+    HRESULT (*acquireAllocationForId)(void* memory, D3D10DDI_HRESOURCE hResource, uint32_t reserved, uint32_t mode,
+                                      uint32_t reserved2, uint32_t id, void* output);
+    uint32_t (*tailWord)(void* memory);
+    void (*waitForResourceIdle)(void* memory, D3D10DDI_HRESOURCE hResource, uint32_t reserved, uint32_t mode,
+                                uint32_t reserved2);
+
+    // Whether a creation is a request of the application to the driver (extensions/), and makes no resource.
+    bool (*isRequest)(const D3D11DDIARG_CREATERESOURCE& creation);
+};
+
 namespace kin9 {
 extern const CoreInterface kCoreInterface;
-}
+extern const CoreServices kCoreServices;
+}  // namespace kin9
 namespace kin11 {
 extern const CoreInterface kCoreInterface;
-}
+extern const CoreServices kCoreServices;
+}  // namespace kin11
 
 inline const CoreInterface& CoreOf(Family family) {
     return family == Family::Kin9 ? kin9::kCoreInterface : kin11::kCoreInterface;
+}
+inline const CoreServices& CoreServicesOf(Family family) {
+    return family == Family::Kin9 ? kin9::kCoreServices : kin11::kCoreServices;
 }

@@ -1,0 +1,83 @@
+#include "driver/core/cmdbuf/flush.h"
+#include "driver/core/core_interface.h"
+#include "driver/core/device/device.h"
+#include "driver/core/extensions/request_record.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/passes/settling.h"
+
+namespace CORE {
+namespace {
+
+Device* DeviceIn(void* memory) {
+    return memory ? &DeviceFrom({memory}) : nullptr;
+}
+Device* DeviceBehind(const D3D10DDI_HDEVICE* hDevice) {
+    return hDevice ? DeviceIn(hDevice->pDrvPrivate) : nullptr;
+}
+
+uint32_t FirstWord(void* memory) {
+    return DeviceIn(memory)->layerWords[0];
+}
+uint32_t TailWord(void* memory) {
+    const Device* const device = DeviceIn(memory);
+    return device ? device->hContext : 0;
+}
+void* SubObject(const D3D10DDI_HDEVICE* hDevice) {
+    Device* const device = DeviceBehind(hDevice);
+    return device ? &device->runtime : nullptr;
+}
+
+// This core's devices keep no records for others.
+bool HasRecords(const D3D10DDI_HDEVICE*) {
+    return false;
+}
+void* RecordAt(const D3D10DDI_HDEVICE*, uint32_t) {
+    return nullptr;
+}
+
+// Submits what uses the memory, too.
+HRESULT Settle(Device& device, Resource& resource) {
+    const HRESULT hr = SettleMemory(device, resource);
+    return Succeeded(hr) && IsInBatch(device, resource.main) ? FlushDevice(device) : hr;
+}
+
+// Whoever wants to write waits for those who read as well.
+void WaitForResourceIdle(void* memory, D3D10DDI_HRESOURCE hResource, uint32_t, uint32_t mode, uint32_t) {
+    constexpr uint32_t kWrite = 0;
+    Device& device = *DeviceIn(memory);
+    Resource* const resource = ResourceFrom(hResource);
+    if (!resource || Failed(Settle(device, *resource))) return;
+    const uint64_t fence = mode == kWrite ? resource->main.lastUseFence : resource->main.lastWriteFence;
+    if (IsPending(device, fence)) WaitForFence(device, fence);
+}
+
+// Resources are held for no id yet, and the device has no map where it could find one.
+HRESULT AcquireAllocationForId(void* memory, D3D10DDI_HRESOURCE hResource, uint32_t, uint32_t mode, uint32_t, uint32_t,
+                               void*) {
+    constexpr uint32_t kNotHeldYet = 0, kWhetherHeldOrNot = 2;
+    constexpr HRESULT kNoMap = Result(0x8032001C);
+    Resource* const resource = ResourceFrom(hResource);
+    if (!resource || (mode != kNotHeldYet && mode != kWhetherHeldOrNot)) return S_OK;
+    const HRESULT hr = Settle(*DeviceIn(memory), *resource);
+    return Failed(hr) ? hr : kNoMap;
+}
+
+bool IsRequest(const D3D11DDIARG_CREATERESOURCE& creation) {
+    const D3D10_DDIARG_SUBRESOURCE_UP* const contents = creation.pInitialDataUP;
+    return contents && RequestRecord(contents->pSysMem, contents->SysMemPitch).Tag() != RequestTag::None;
+}
+
+}  // namespace
+
+const CoreServices kCoreServices = {
+    .firstWord = FirstWord,
+    .subObject = SubObject,
+    .hasRecords = HasRecords,
+    .recordAt = RecordAt,
+    .acquireAllocationForId = AcquireAllocationForId,
+    .tailWord = TailWord,
+    .waitForResourceIdle = WaitForResourceIdle,
+    .isRequest = IsRequest,
+};
+
+}  // namespace CORE
