@@ -140,6 +140,19 @@ void MeasureDrawsOfOtherTables(const char* plain, const char* other, AdapterBit 
     Measure(other, endBatch, [&] { scene.DrawOther(); });
 }
 
+// What the application's own thread does while another one carries the calls out.
+void MeasureQueuedCalls() {
+    Application app({adapter_info::kThreadingLayer});
+    DrawnScene scene(app.device);
+    const auto view = app.device.Create(host::ShaderResourceView{
+        app.device.Create(host::Texture{.width = 16, .height = 16, .bind = D3D10_DDI_BIND_SHADER_RESOURCE})});
+    const auto endBatch = [&](int i) {
+        if (i % 64 == 0) app.Flush();
+    };
+    Measure("Draw, queued", endBatch, [&] { scene.Draw(); });
+    Measure("PsSetShaderResources, 1 view, queued", endBatch, [&] { app.device.PsSetShaderResources(0, 1, &view); });
+}
+
 // Each creation is followed by the destruction, so that one of them is counted.
 template <class Description>
 void MeasureObject(Application& app, const char* creation, const char* destruction, const Description& description) {
@@ -164,6 +177,7 @@ void MeasureAll() {
                               adapter_info::kHardwareBindingTables);
     MeasureDrawsOfOtherTables("Draw, pool of tables", "Draw, pool of tables, other constants",
                               adapter_info::kBindingTablePoolRequired);
+    MeasureQueuedCalls();
     const host::Texture texture{.width = 16, .height = 16, .bind = D3D10_DDI_BIND_SHADER_RESOURCE};
     MeasureObject(app, "Create a 16x16 texture", "Destroy a 16x16 texture", texture);
     MeasureObject(app, "Create a view", "Destroy a view", host::ShaderResourceView{app.device.Create(texture)});

@@ -64,7 +64,7 @@ Switches ReadSwitches() {
         {"LinearTargetAlias", &Switches::linearTargetAlias}, {"Anisotropy", &Switches::anisotropy},
         {"NoNegativeLodBias", &Switches::noNegativeLodBias}, {"FlipWaits", &Switches::flipWaits},
         {"PresentPacing", &Switches::presentPacing},         {"TessellationPercent", &Switches::tessellationPercent},
-        {"BindingRecorder", &Switches::bindingRecorder},
+        {"BindingRecorder", &Switches::bindingRecorder},     {"QueuePageBytes", &Switches::queuePageBytes},
     };
     Switches switches;
     const auto key = RegistryKey::Open(Hive::LocalMachine, kSwitchesKey);

@@ -2,6 +2,8 @@
 
 #include "kernel_driver/adapter_fields.h"
 
+#include <cstdlib>
+
 namespace host {
 namespace {
 
@@ -37,6 +39,7 @@ AdapterInfo DefaultAdapterInfo(Family family) {
     info.Set(adapter_info::kRenderCoreFamily, static_cast<uint32_t>(family));
     info.Set(adapter_info::kTimestampFrequency, kTimestampFrequency);
     for (const AdapterBit bit : kOffered) info.Set(bit);
+    if (std::getenv(kQueueCalls)) info.Set(adapter_info::kThreadingLayer);
     return info;
 }
 

@@ -13,6 +13,9 @@ std::string_view NameOf(Family family);
 
 inline constexpr uint32_t kTimestampFrequency = 12'500'000;  // Hz, of the GPU's clock
 
+// With this variable in the environment, every adapter has the driver queue calls for a thread of its own.
+inline constexpr char kQueueCalls[] = "QUEUE_CALLS";
+
 // What the kernel driver says of such an adapter: every interface version and pipeline level, no optional layers, and
 // its companion libraries beside the driver.
 AdapterInfo DefaultAdapterInfo(Family family);

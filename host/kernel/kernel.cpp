@@ -34,62 +34,62 @@ HRESULT Kernel::AnswerAdapterInfo(const D3DDDICB_QUERYADAPTERINFO& query) const 
 }
 
 void Kernel::SetGpuPace(Pace pace) {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     state_.gpuPace = pace;
 }
 
 void Kernel::SetPagingPace(Pace pace) {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     state_.pagingPace = pace;
 }
 
 void Kernel::SkipBatches() {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     state_.runBatches = false;
 }
 
 void Kernel::FailCall(KernelCall call, uint32_t nth, HRESULT result) {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     state_.failures.Plan(call, nth, result);
 }
 
 void Kernel::FailAnyCall(uint32_t nth, HRESULT result) {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     state_.failures.PlanAny(nth, result);
 }
 
 uint32_t Kernel::CancelFailures() {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     return state_.failures.Cancel();
 }
 
 void Kernel::KeepCalls() {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     state_.keepCalls = true;
 }
 
 std::vector<std::string_view> Kernel::TakeCalls() {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     return std::exchange(state_.calls, {});
 }
 
 void Kernel::KeepSubmissions() {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     state_.keepSubmissions = true;
 }
 
 std::vector<Submission> Kernel::TakeSubmissions() {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     return std::exchange(state_.submissions, {});
 }
 
 void Kernel::OnEscape(EscapeHandler handler) {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     state_.escapeHandler = std::move(handler);
 }
 
 void Kernel::DiscardOffered(bool discard) {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     state_.discardOffered = discard;
 }
 

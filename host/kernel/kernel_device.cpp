@@ -195,9 +195,16 @@ KernelDevice::KernelDevice(Kernel& kernel)
     : kernel_(kernel),
       state_(kernel.state_),
       scheduler_(kernel.info.RenderCoreFamily(), state_, addresses_),
-      memory_(state_, addresses_, scheduler_) {}
+      memory_(state_, addresses_, scheduler_) {
+    const std::scoped_lock lock(state_.mutex);
+    state_.catchUps.push_back(&catchUp);
+}
 
 KernelDevice::~KernelDevice() {
+    {
+        const std::scoped_lock lock(state_.mutex);
+        std::erase(state_.catchUps, &catchUp);
+    }
     const Holdings held = Held();
     if (held == Holdings{}) return;
     std::ostringstream text;
@@ -206,7 +213,7 @@ KernelDevice::~KernelDevice() {
 }
 
 Holdings KernelDevice::Held() const {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     return {.allocations = memory_.AllocationCount(),
             .addresses = memory_.AddressCount(),
             .locks = memory_.LockCount(),
@@ -216,12 +223,12 @@ Holdings KernelDevice::Held() const {
 }
 
 void KernelDevice::RunGpu() {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     scheduler_.Run();
 }
 
 void KernelDevice::Remove() {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     scheduler_.Remove();
 }
 
@@ -257,12 +264,12 @@ void KernelDevice::Disown(RuntimeHandle resource) {
 }
 
 std::vector<Present> KernelDevice::TakePresents() {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     return std::exchange(presents_, {});
 }
 
 void KernelDevice::SetPresentResult(HRESULT result) {
-    const std::scoped_lock lock(state_.mutex);
+    const auto lock = state_.LockAfterCatchUp();
     presentResult_ = result;
 }
 

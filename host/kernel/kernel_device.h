@@ -11,6 +11,7 @@
 #include "host/kernel/scheduler.h"
 
 #include <cstddef>
+#include <functional>
 #include <iosfwd>
 #include <span>
 #include <vector>
@@ -52,6 +53,9 @@ public:
     Gpu* FirstGpu() { return scheduler_.FirstGpu(); }
 
     // --- for the runtime -------------------------------------------------------------------------------------------
+
+    // Has the driver carry out what it was called for so far. Set by the runtime for as long as there is a device.
+    std::function<void()> catchUp;
 
     // What the kernel driver keeps of a resource, for another device that opens it.
     struct SharedMemory {

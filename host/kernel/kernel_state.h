@@ -65,6 +65,18 @@ struct KernelState {
     bool keepSubmissions = false;
     std::vector<Submission> submissions;
 
+    // A driver may carry out calls later than they were made. Before a test looks or steers, it catches up.
+    std::vector<const std::function<void()>*> catchUps;  // one for each device, which may be empty
+    std::unique_lock<std::mutex> LockAfterCatchUp() {
+        const auto all = [this] {
+            const std::scoped_lock lock(mutex);
+            return catchUps;
+        }();
+        for (const auto* catchUp : all)
+            if (*catchUp) (*catchUp)();
+        return std::unique_lock(mutex);
+    }
+
     D3DKMT_HANDLE NewHandle() { return lastHandle += 0x40; }
 };
 

@@ -109,12 +109,14 @@ Device::Device(Adapter& adapter, const DeviceOptions& options)
                                     .ppfnRetrieveSubObject = &retrieveSubObject};
     const HRESULT hr = adapter.Functions().pfnCreateDevice(adapter.Handle(), &create);
     if (Failed(hr)) throw Refused("pfnCreateDevice", hr, TakeErrors());
+    kernel.catchUp = [this] { CatchUp(); };
     BindDefaultState();
 }
 
 Device::~Device() {
     DestroyWhatWaits();
     while (!objects_.empty()) DestroyObject(objects_.back()->memory.Address());
+    kernel.catchUp = nullptr;
     DestroyDevice();
     std::string text;
     for (const HRESULT hr : errors_) text += (text.empty() ? "" : ", ") + NameOf(hr);
@@ -194,6 +196,7 @@ void Device::Update(D3D10DDI_HRESOURCE resource, const void* contents, UINT rowP
 }
 
 std::vector<std::byte> Device::Read(D3D10DDI_HRESOURCE resource, UINT mip, UINT slice) {
+    CatchUp();
     const auto memory = kernel.MemoryOf(RuntimeHandle(Find(resource.pDrvPrivate)));
     if (memory.allocations.empty()) throw std::invalid_argument("the resource has no memory");
     return ReadSurface(*memory.allocations.front(), mip, slice);
@@ -212,7 +215,13 @@ void Device::Finish() {
     kernel.RunGpu();
 }
 
+// A mark means nothing to the GPU, but comes after all calls before it.
+void Device::CatchUp() {
+    if (tables.functions->pfnSetMarker) SetMarker();
+}
+
 std::vector<HRESULT> Device::TakeErrors() {
+    CatchUp();
     const std::scoped_lock lock(mutex_);
     return std::exchange(errors_, {});
 }

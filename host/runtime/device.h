@@ -106,6 +106,9 @@ public:
     // Submits everything and lets the GPU finish it.
     void Finish();
 
+    // Returns when the driver has carried out all calls so far. Whatever looks behind the driver's tables does this.
+    void CatchUp();
+
     // What the driver reported since the last call, in order.
     std::vector<HRESULT> TakeErrors();
 

@@ -38,12 +38,13 @@ TEST_P(ProfiledApplications, RunSideBySide) {
 TEST_P(ProfiledApplications, DrawNothingOnALostDevice) {
     Application game(GetParam(), "game.exe");
     Drawing drawing(game.device, 4, 4);
-    const auto draw = game.device.tables.functions->pfnDraw;
-    EXPECT_EQ(draw, ProfileDeviceOf(game.device.tables.hDevice).next.pfnDraw);
+    const D3D11DDI_DEVICEFUNCS& given = *game.device.tables.functions;
+    const D3D11DDI_DEVICEFUNCS& next = ProfileDeviceOf(game.device.tables.hDevice).next;
+    EXPECT_EQ(given.pfnDraw, next.pfnDraw);
     game.device.kernel.Remove();
     game.device.Finish();
     EXPECT_THAT(game.device.TakeErrors(), testing::Contains(D3DDDIERR_DEVICEREMOVED));
-    EXPECT_NE(game.device.tables.functions->pfnDraw, draw);
+    EXPECT_EQ(given.pfnDraw, next.pfnDraw);
     game.device.Draw(3, 0);
 }
 

@@ -1,0 +1,103 @@
+// Calls on their way to the driver's own thread. They are handed over a page at a time, and whoever has to wait for
+// them carries out the rest himself: no single call wakes a thread, and few calls never change threads.
+//
+// One thread at a time writes to the queue, the one that draws.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <thread>
+
+struct ThreadingDevice;
+
+// Begins a call in the queue; what it needs lies behind.
+struct QueuedCall {
+    void (*carryOut)(ThreadingDevice& device, const QueuedCall& call);
+    uint32_t bytes;
+};
+
+class CallQueue {
+public:
+    explicit CallQueue(ThreadingDevice& device) : device_(device) {}
+    ~CallQueue() { Stop(); }
+    CallQueue(const CallQueue&) = delete;
+
+    // Pages end after so many bytes. Without memory or a thread the queue stays empty, and all calls are made at once.
+    void Start(uint32_t pageBytes = kPageBytes);
+    // Carries out what is left.
+    void Stop();
+
+    // Room for a call. Null when there is none: then nothing is queued any more, and the caller makes the call himself.
+    void* Place(uint32_t bytes) {
+        std::byte* const place = end_;
+        if (static_cast<ptrdiff_t>(bytes) > limit_ - place) [[unlikely]]
+            return PlaceElsewhere(bytes);
+        end_ = place + bytes;
+        return place;
+    }
+
+    // For a call that isn't queued: while this lives, nothing is queued or on its way but what comes back from that
+    // call, and the same thread carries that out.
+    class Turn {
+    public:
+        explicit Turn(CallQueue& queue) : queue_(queue) {
+            queue_.Drain();
+            ++queue_.turns_;
+        }
+        ~Turn() { --queue_.turns_; }
+        Turn(const Turn&) = delete;
+
+    private:
+        CallQueue& queue_;
+    };
+    bool HasTurn() const { return turns_ != 0 || !pages_; }
+
+    // Whether this thread is the one that writes to the queue.
+    bool IsWritersThread() const { return writer_.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
+
+    static constexpr uint32_t kPageBytes = 8 << 10;
+
+private:
+    // A frame's calls fit: whoever makes them rarely waits for room.
+    static constexpr uint32_t kPages = 128;
+    using Page = std::array<std::byte, kPageBytes>;
+
+    // Pages are counted by twos. The lowest bit says that one is being carried out, or that no more will come.
+    static constexpr uint32_t kNext = 2, kBusy = 1, kLast = 1;
+    static uint32_t PlaceOf(uint32_t page) { return page / kNext % kPages; }
+
+    void* PlaceElsewhere(uint32_t bytes);
+    void Drain() {
+        if (done_.load(std::memory_order_acquire) != page_) [[unlikely]]
+            FinishBefore(page_);
+        if (begin_ != end_) CarryOutRest();
+        writer_.store(std::this_thread::get_id(), std::memory_order_relaxed);
+    }
+    void CarryOutRest();
+    void BeginPage();
+    void HandOver();
+    void FinishBefore(uint32_t page);
+    bool CarryOutPage(uint32_t done);
+    void CarryOut(std::byte*& from, std::byte* const& to);
+    void Work();
+
+    ThreadingDevice& device_;
+    std::unique_ptr<Page[]> pages_;
+    std::array<std::byte*, kPages> ends_;
+    uint32_t pageBytes_ = kPageBytes;
+    std::thread thread_;
+
+    // The writer's: the page that it fills, and what of that is still to be carried out.
+    uint32_t page_ = 0;
+    std::byte* begin_ = nullptr;
+    std::byte* end_ = nullptr;
+    std::byte* limit_ = nullptr;
+    uint32_t turns_ = 0;
+    std::atomic<std::thread::id> writer_;
+
+    alignas(64) std::atomic<uint32_t> handedOver_ = 0;
+    alignas(64) std::atomic<uint32_t> done_ = 0;
+};

@@ -1,0 +1,109 @@
+// A call that is queued: what the runtime calls, which writes it to the queue with all that it points to, and what
+// carries it out later. Both come from the signature of the entry.
+#pragma once
+
+#include "driver/layers/threading/threading_device.h"
+
+#include <algorithm>
+#include <cstring>
+#include <tuple>
+#include <utility>
+
+// --- arrays --------------------------------------------------------------------------------------------------------
+
+// How many entries an array has that a call points to: as many as another argument says, or always the same number.
+struct ArrayLength {
+    static constexpr int kFixed = -1;
+    int argument = kFixed;
+    uint32_t number = 0;
+};
+constexpr ArrayLength LengthOfArray(uint32_t slot, uint32_t argument) {
+    constexpr uint32_t kSetRenderTargets = 30, kCopyRegion = 38, kSoSetTargets = 40, kSetViewports = 42,
+                       kSetScissorRects = 43, kConvertRegion = 102;
+    if (slot == kSetRenderTargets) return {argument == 0 ? 1 : 7};
+    if (BindingOf(slot) == Binding::Range || OtherSetter(slot) != slot) return {1};
+    if (slot == kSoSetTargets || slot == kSetViewports || slot == kSetScissorRects) return {0};
+    if (slot == kCopyRegion || slot == kConvertRegion) return {ArrayLength::kFixed, 1};
+    return {ArrayLength::kFixed, 4};  // a colour, or what a clear writes
+}
+
+// --- calls ---------------------------------------------------------------------------------------------------------
+
+template <class ALayer, uint32_t slot, auto entry, class = decltype(entry)>
+struct Queued;
+template <class ALayer, uint32_t slot, auto entry, class Table, class... Arguments>
+class Queued<ALayer, slot, entry, void (DDI_CALL* Table::*)(D3D10DDI_HDEVICE, Arguments...)> {
+public:
+    static void DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
+        ThreadingDevice& device = DeviceOf<ALayer>(hDevice);
+        const std::tuple<const Arguments&...> all(arguments...);
+        const uint32_t bytes = sizeof(Record) + ArrayBytes(all, kIndices);
+        if (void* const place = device.queue.Place(bytes)) {
+            auto* behind = static_cast<std::byte*>(place) + sizeof(Record);
+            Write(place, bytes, behind, all, kIndices);
+        } else {
+            Make(device, arguments...);
+        }
+    }
+
+private:
+    struct Record : QueuedCall {
+        std::tuple<Arguments...> arguments;
+    };
+    static constexpr auto kIndices = std::index_sequence_for<Arguments...>();
+
+    static void Make(ThreadingDevice& device, Arguments... arguments) {
+        device.bound.template Keep<slot>(arguments...);
+        (device.next.*entry)(device.hDevice, arguments...);
+    }
+    static void CarryOut(ThreadingDevice& device, const QueuedCall& call) {
+        std::apply([&](const auto&... arguments) { Make(device, arguments...); },
+                   static_cast<const Record&>(call).arguments);
+    }
+
+    // Of the array that an argument points to. The runtime keeps to the places that there are; whoever doesn't gets no
+    // room in the queue.
+    template <uint32_t index>
+    static uint32_t BytesOf(const auto& all) {
+        using Argument = std::tuple_element_t<index, std::tuple<Arguments...>>;
+        if constexpr (std::is_pointer_v<Argument>) {
+            constexpr ArrayLength kLength = LengthOfArray(slot, index);
+            constexpr uint32_t kSize = sizeof(std::remove_pointer_t<Argument>), kMostEntries = 256, kTooMuch = 1 << 24;
+            if (!std::get<index>(all)) return 0;
+            if constexpr (kLength.argument == ArrayLength::kFixed) {
+                return kLength.number * kSize;
+            } else {
+                const uint32_t entries = std::get<kLength.argument>(all);
+                return entries <= kMostEntries ? entries * kSize : kTooMuch;
+            }
+        }
+        return 0;
+    }
+    template <size_t... index>
+    static uint32_t ArrayBytes(const auto& all, std::index_sequence<index...>) {
+        return (0 + ... + BytesOf<index>(all));
+    }
+
+    // The argument as it stands in the queue: pointers lead behind the record.
+    template <uint32_t index>
+    static auto Kept(const auto& all, std::byte*& behind) {
+        using Argument = std::tuple_element_t<index, std::tuple<Arguments...>>;
+        const Argument argument = std::get<index>(all);
+        if constexpr (std::is_pointer_v<Argument>) {
+            if (!argument) return argument;
+            const uint32_t bytes = BytesOf<index>(all);
+            auto* const copy = std::exchange(behind, behind + bytes);
+            auto* const words = reinterpret_cast<uint32_t*>(copy);
+            for (uint32_t i = 0; i < bytes / sizeof *words; ++i)
+                words[i] = reinterpret_cast<const uint32_t*>(argument)[i];
+            return reinterpret_cast<Argument>(copy);
+        } else {
+            return argument;
+        }
+    }
+    template <size_t... index>
+    static void Write(void* place, uint32_t bytes, [[maybe_unused]] std::byte* behind, const auto& all,
+                      std::index_sequence<index...>) {
+        new (place) Record{{CarryOut, bytes}, {Kept<index>(all, behind)...}};
+    }
+};

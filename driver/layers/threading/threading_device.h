@@ -1,0 +1,21 @@
+// The threading layer's part of a device.
+#pragma once
+
+#include "driver/layers/frame/bound_state.h"
+#include "driver/layers/threading/call_queue.h"
+
+struct CoreServices;
+
+struct ThreadingDevice : LayerDevice {
+    ThreadingDevice(const D3D11DDIARG_CREATEDEVICE& arguments, const Adapter&)
+        : LayerDevice(arguments),
+          mayHaveThread((arguments.Flags & D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION) == 0) {}
+
+    void Open(Adapter& adapter);
+    void Close() { queue.Stop(); }
+
+    const CoreServices* core = nullptr;
+    const bool mayHaveThread;
+    CallQueue queue{*this};
+    BoundState bound;  // for the core: by the calls that were carried out, not by those that were made
+};
