@@ -3,6 +3,7 @@
 #include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
+#include "tests/driver/layers/recorded_state.h"
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"
 
@@ -467,6 +468,7 @@ struct Kind {
     const char* setting = nullptr;
     uint64_t memory = 0;
     bool submitsAlways = false;
+    bool isRecorded = false;
 };
 
 TEST(Applications, FindTheSameOnEveryAdapter) {
@@ -480,6 +482,8 @@ TEST(Applications, FindTheSameOnEveryAdapter) {
         {.name = "compresses", .setting = "RenderCompression"},
         {.name = "has hierarchical depth", .setting = "HierarchicalDepth"},
         {.name = "little memory", .memory = 2 << 20},
+        {.name = "queues calls", .features = {kThreadingLayer}},
+        {.name = "records what is bound", .setting = "BindingRecorder", .isRecorded = true},
     };
     const uint32_t seed = RandomSeed();
     std::vector<Finding> expected;
@@ -494,6 +498,7 @@ TEST(Applications, FindTheSameOnEveryAdapter) {
             adapter.kernel.SetGpuPace(host::Pace::Mixed);
             host::Device device(adapter);
             const std::vector<Finding> findings = Application(device, seed).Run(300, kind.submitsAlways);
+            if (kind.isRecorded) ExpectRecorded(device);
             if (expected.empty()) expected = findings;
             const auto [one, other] = std::ranges::mismatch(expected, findings);
             if (one != expected.end()) {

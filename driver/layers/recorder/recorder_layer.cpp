@@ -1,0 +1,57 @@
+// The binding recorder keeps what the runtime has bound, for whoever looks for a fault. All other calls pass it.
+#include "driver/layers/frame/layer.h"
+#include "driver/layers/recorder/recorder_device.h"
+
+namespace {
+
+struct RecorderLayer {
+    using Device = RecorderDevice;
+    static constexpr auto kWord = &LayerWords::recorder;
+    static constexpr Layer kPlace = Layer::Recorder;
+
+    static SIZE_T Bytes(const Adapter&) { return kBytesOf<Device>; }
+    static D3D11DDI_DEVICEFUNCS Functions(const Device&);
+    static DXGI_DDI_BASE_FUNCTIONS DxgiFunctions(const Device&) { return {}; }
+    static RuntimeCallbacks Callbacks(const Device&);
+};
+
+template <uint32_t slot, auto entry, class = decltype(entry)>
+struct Recorded;
+template <uint32_t slot, auto entry, class... Arguments>
+struct Recorded<slot, entry, void (DDI_CALL* D3D11DDI_DEVICEFUNCS::*)(D3D10DDI_HDEVICE, Arguments...)> {
+    static void DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
+        RecorderDevice& device = DeviceOf<RecorderLayer>(hDevice);
+        device.bound.Keep<slot>(arguments...);
+        (device.next.*entry)(hDevice, arguments...);
+    }
+};
+
+struct Entries {
+    template <uint32_t slot, auto entry>
+    static constexpr auto For() {
+        if constexpr (BindingOf(slot) != Binding::None)
+            return &Recorded<slot, entry>::Call;
+        else
+            return nullptr;
+    }
+};
+
+constexpr D3D11DDI_DEVICEFUNCS kFunctions = DeviceFunctionsFrom<Entries>();
+constexpr RuntimeCallbacks kCallbacks = [] {
+    RuntimeCallbacks callbacks;
+    callbacks.coreLayer = CoreLayerCallbacksThrough<ToCoreLayer<RecorderLayer>>();
+    return callbacks;
+}();
+
+D3D11DDI_DEVICEFUNCS RecorderLayer::Functions(const Device&) {
+    return kFunctions;
+}
+RuntimeCallbacks RecorderLayer::Callbacks(const Device&) {
+    return kCallbacks;
+}
+
+}  // namespace
+
+void InstallRecorderLayer(Adapter&, D3D10_2DDI_ADAPTERFUNCS& functions) {
+    InstallLayer<RecorderLayer>(functions);
+}
