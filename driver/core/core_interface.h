@@ -15,14 +15,19 @@ struct CoreServices {
     void* (*subObject)(const D3D10DDI_HDEVICE* hDevice);
     bool (*hasRecords)(const D3D10DDI_HDEVICE* hDevice);
     void* (*recordAt)(const D3D10DDI_HDEVICE* hDevice, uint32_t index);
-    HRESULT (*acquireAllocationForId)(void* memory, D3D10DDI_HRESOURCE hResource, uint32_t reserved, uint32_t mode,
-                                      uint32_t reserved2, uint32_t id, void* output);
+    HRESULT (*acquireAllocationForId)
+    (void* memory, D3D10DDI_HRESOURCE hResource, uint32_t reserved, uint32_t mode, uint32_t reserved2, uint32_t id,
+     void* output);
     uint32_t (*tailWord)(void* memory);
     void (*waitForResourceIdle)(void* memory, D3D10DDI_HRESOURCE hResource, uint32_t reserved, uint32_t mode,
                                 uint32_t reserved2);
 
     // Whether a creation is a request of the application to the driver (extensions/), and makes no resource.
     bool (*isRequest)(const D3D11DDIARG_CREATERESOURCE& creation);
+
+    // Whether this thread's next shader may be the same object as the given one, or as any. Not if the application has
+    // asked something for it alone, nor if the other one has no program because of a failure.
+    bool (*mayShareShader)(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader);
 };
 
 namespace kin9 {

@@ -1,9 +1,11 @@
 #include "driver/core/cmdbuf/flush.h"
 #include "driver/core/core_interface.h"
 #include "driver/core/device/device.h"
+#include "driver/core/extensions/extensions.h"
 #include "driver/core/extensions/request_record.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/settling.h"
+#include "driver/core/shaders/shader_object.h"
 
 namespace CORE {
 namespace {
@@ -67,6 +69,12 @@ bool IsRequest(const D3D11DDIARG_CREATERESOURCE& creation) {
     return contents && RequestRecord(contents->pSysMem, contents->SysMemPitch).Tag() != RequestTag::None;
 }
 
+bool MayShareShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
+    if (!hShader.pDrvPrivate) return !DeviceFrom(hDevice).extensions->pending.HasAnyOfThisThread();
+    const ShaderObject* const shader = ShaderFrom(hShader);
+    return shader && !shader->failureReported;
+}
+
 }  // namespace
 
 const CoreServices kCoreServices = {
@@ -78,6 +86,7 @@ const CoreServices kCoreServices = {
     .tailWord = TailWord,
     .waitForResourceIdle = WaitForResourceIdle,
     .isRequest = IsRequest,
+    .mayShareShader = MayShareShader,
 };
 
 }  // namespace CORE

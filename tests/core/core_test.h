@@ -18,7 +18,16 @@
 
 namespace CORE {
 
-struct OpenedDevice {
+// The profile layer has other things behind the runtime's handles than a core.
+struct WithoutProfileLayer {
+    WithoutProfileLayer() {
+        constexpr std::array kGlobal = {0u, 1u, 0u};
+        platform::SetRegistryValue(platform::Hive::LocalMachine, R"(Software\Kalvo\Display\tovxcui\3D)", "globalN",
+                                   kGlobal);
+    }
+};
+
+struct OpenedDevice : WithoutProfileLayer {
     explicit OpenedDevice(const AdapterInfo& info = host::DefaultAdapterInfo(kFamily)) : adapter(info) {}
 
     host::Adapter adapter;

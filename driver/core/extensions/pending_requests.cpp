@@ -34,4 +34,10 @@ std::optional<Request> PendingRequests::Take(RequestTarget target) {
     return request;
 }
 
+bool PendingRequests::HasAnyOfThisThread() {
+    if (!Any()) return false;
+    const std::scoped_lock lock(mutex_);
+    return std::ranges::count(entries_, ThisThread(), &Entry::thread) != 0;
+}
+
 }  // namespace CORE

@@ -40,6 +40,7 @@ public:
     // A thread has one of each tag. A new one takes the place of the last, even when it doesn't wait itself.
     void Put(RequestTag tag, const Request& request);
     std::optional<Request> Take(RequestTarget target);
+    bool HasAnyOfThisThread();
 
 private:
     struct Entry {

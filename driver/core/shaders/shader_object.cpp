@@ -103,7 +103,7 @@ PlacedProgram* WaitForProgram(Device& device, ShaderObject& shader) {
     WaitForCompileJob(device, *shader.program);
     if (shader.program->LacksMemory()) RunCompileJob(device, *shader.program);
     if (!shader.program->IsDone()) {
-        if (!std::exchange(shader.failureReported, true))
+        if (!shader.failureReported.exchange(true))
             ReportError(device, shader.program->Result(), CompileTraitsOf(shader.stage).site);
         return nullptr;
     }

@@ -131,7 +131,7 @@ struct alignas(16) ShaderObject {
     std::unique_ptr<ConstantWatch> constantWatch;  // while constants may be worth another program
     std::unique_ptr<KnownBindings> knownBindings;  // null: no program is made for what is bound
     std::unique_ptr<WidthVariants> widths;         // once the self-tuning profiler has asked for it
-    bool failureReported = false;
+    std::atomic<bool> failureReported = false;
     std::unique_ptr<const ShaderRequest> request;  // null: the application has none
 
     ScratchMemory scratch;

@@ -1,13 +1,16 @@
 #include "driver/layers/profile/profile_device.h"
 
+#include "driver/core/core_interface.h"
 #include "driver/layers/profile/library/device_part.h"
 #include "driver/layers/profile/library/hooks.h"
+#include "kernel_driver/adapter_fields.h"
 
 void ProfileDevice::Open(Adapter& adapter) {
     nextBytes = {next.pfnCalcPrivateResourceSize(hDevice, nullptr),
                  next.pfnCalcPrivateShaderResourceViewSize(hDevice, nullptr),
                  next.pfnCalcPrivateRenderTargetViewSize(hDevice, nullptr),
                  next.pfnCalcPrivateShaderSize(hDevice, nullptr, nullptr)};
+    mayShareShader = CoreServicesOf(adapter.info.RenderCoreFamily()).mayShareShader;
     if (profile.Has(Feature::TrimSimulation)) trims.emplace(hDevice, nextDxgi);
     if (adapter.libraryProfile) JoinLibrary(*this, adapter);
 }

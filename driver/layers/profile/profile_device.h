@@ -4,6 +4,7 @@
 #include "driver/adapter/adapter.h"
 #include "driver/layers/frame/layer_device.h"
 #include "driver/layers/profile/applications/profile.h"
+#include "driver/layers/profile/shaders/shared_shaders.h"
 #include "driver/layers/profile/trim_simulation.h"
 
 #include <optional>
@@ -40,6 +41,8 @@ struct ProfileDevice : LayerDevice {
     D3D11DDIARG_CREATEDEVICE creation;                   // the runtime's; its tables are only there for a moment
     std::unordered_map<uint64_t, uint8_t> forcedWidths;  // in which shaders run, by their hashes
     NextBytes nextBytes{};
+    SharedShaders sharedShaders;
+    bool (*mayShareShader)(D3D10DDI_HDEVICE, D3D10DDI_HSHADER) = nullptr;  // the core's answer
     HeldCopies copies;
     std::optional<TrimSimulation> trims;
     D3D10DDI_HRESOURCE pixelConstants{};  // F1 2012 only: the first buffer, bound from its first constant

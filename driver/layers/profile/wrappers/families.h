@@ -6,6 +6,7 @@
 #include "driver/layers/profile/wrappers/library.h"
 #include "driver/layers/profile/wrappers/resources.h"
 #include "driver/layers/profile/wrappers/sessions.h"
+#include "driver/layers/profile/wrappers/shaders.h"
 #include "driver/layers/profile/wrappers/watched_constants.h"
 
 // What follows is for entries that none of them names.
@@ -28,6 +29,27 @@ template <auto entry>
 constexpr bool kIsNeverAsked =
     kIsAmong<entry, &Slots::pfnDispatch, &Slots::pfnDiscard, &Slots::pfnRetrieveShaderComment,
              &DxgiSlots::pfnSetDisplayMode, &Slots::pfnRelocateDeviceFuncs, &Slots::pfnDestroyDevice>;
+
+template <auto entry>
+constexpr auto ShaderSteps() {
+    if constexpr (kIsAmong<entry, &Slots::pfnCalcPrivateGeometryShaderWithStreamOutput,
+                           &Slots::pfnCalcPrivateTessellationShaderSize>)
+        return Steps<MakesRoomForLink>();
+    else if constexpr (kIsAmong<entry, &Slots::pfnCreateVertexShader, &Slots::pfnCreateGeometryShader,
+                                &Slots::pfnCreateGeometryShaderWithStreamOutput, &Slots::pfnCreateHullShader,
+                                &Slots::pfnCreateDomainShader, &Slots::pfnCreateComputeShader>)
+        return Steps<SharesShader>();
+    else if constexpr (kIsAmong<entry, &Slots::pfnDestroyShader>)
+        return Steps<LeavesSharedShader>();
+    else if constexpr (kIsAmong<entry, &Slots::pfnVsSetShader, &Slots::pfnGsSetShader, &Slots::pfnHsSetShader,
+                                &Slots::pfnDsSetShader, &Slots::pfnCsSetShader, &Slots::pfnVsSetShaderWithIfaces,
+                                &Slots::pfnGsSetShaderWithIfaces, &Slots::pfnHsSetShaderWithIfaces,
+                                &Slots::pfnDsSetShaderWithIfaces, &Slots::pfnCsSetShaderWithIfaces,
+                                &Slots::pfnAssignDebugBinary, &Slots::pfnRetrieveShaderComment>)
+        return Steps<UsesSharedShader>();
+    else
+        return Steps<>();
+}
 
 template <auto entry>
 constexpr auto LibrarySteps() {
@@ -62,5 +84,5 @@ Steps<Outer..., Inner...> Join(Steps<Outer...>, Steps<Inner...>);
 
 template <auto entry>
 struct StepsOf {
-    using All = decltype(Join(LibrarySteps<entry>(), PassSteps<entry>()));
+    using All = decltype(Join(ShaderSteps<entry>(), Join(LibrarySteps<entry>(), PassSteps<entry>())));
 };

@@ -171,26 +171,10 @@ struct StepsOf<&Slots::pfnCreateRenderTargetView> {
     using All = Steps<AsksLibrary, NotesResource<&NextBytes::targetView>>;
 };
 template <>
-struct StepsOf<&Slots::pfnCalcPrivateShaderSize> {
-    using All = Steps<AddsRoomForLibrary, MakesRoomFor<uint64_t>>;
-};
-template <>
-struct StepsOf<&Slots::pfnCreatePixelShader> {
-    using All = Steps<AsksLibrary, NotesHash>;
-};
-template <>
 struct StepsOf<&Slots::pfnPsSetShaderResources> {
     using All = Steps<AsksLibrary, NotesTexture>;
 };
 template <>
 struct StepsOf<&Slots::pfnSetRenderTargets> {
     using All = Steps<AsksLibrary, NotesTarget>;
-};
-template <>
-struct StepsOf<&Slots::pfnPsSetShader> {
-    using All = Steps<AsksLibrary, NotesPixelShader>;
-};
-template <>
-struct StepsOf<&Slots::pfnPsSetShaderWithIfaces> {
-    using All = Steps<AsksLibrary, NotesPixelShader>;
 };
