@@ -83,6 +83,7 @@ inline constexpr AdapterBit kForceShaderDoubles{1088, 24};
 inline constexpr AdapterBit kShadesHiddenByAlpha{1088, 25};   // Kin9: pixels, although blending won't show them
 inline constexpr AdapterBit kTwoCompileClasses{1088, 31};     // shaders wait in order, whatever their priority
 inline constexpr AdapterBit kPatchesOfHullShader{1092, 1};    // the topology is that, whatever the application says
+inline constexpr AdapterBit kCompilesInKnownOrder{1092, 2};    // of the application's profile
 inline constexpr AdapterBit kSeparateDecoderSlices{1092, 6};  // each picture has its own memory
 inline constexpr AdapterBit kNoThreadingLayer{1092, 10};
 inline constexpr AdapterBit kThreadingLayerAnywhere{1092, 11};  // whatever else the process has loaded

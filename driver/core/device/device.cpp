@@ -12,6 +12,7 @@
 #include "driver/core/queries/metrics_link.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
+#include "driver/layers/profile/shaders/shader_values.h"
 #include "driver/shadercache/shader_cache.h"
 #include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/escapes.h"
@@ -150,6 +151,7 @@ HRESULT DDI_CALL CreateDevice(D3D10DDI_HADAPTER hAdapter, D3D11DDIARG_CREATEDEVI
     device->layerWords = layerWords;
     if (device->adapter.info.Has(adapter_info::kMetricsLayer))
         device->metrics = std::make_unique<MetricsLink>(MetricsLibraryOf(arguments->hDrvDevice));
+    if (device->adapter.profile != Profile()) device->shaderValues = &ShaderValuesOf(arguments->hDrvDevice);
     if (const HRESULT hr = Open(*device); Failed(hr)) return hr;
 
     InstallFunctions(device->runtime);

@@ -17,6 +17,7 @@
 
 class ShaderCacheHandle;
 struct Adapter;
+struct ShaderValues;
 
 namespace CORE {
 
@@ -129,6 +130,7 @@ struct Device : LayersPlace, DeviceParts {
     std::unique_ptr<MetricsLink> metrics;            // below the metrics layer
     std::unique_ptr<ToolLink> tool;                  // while an instrumentation tool is attached
     std::unique_ptr<ShaderCacheHandle> shaderCache;  // empty then, since the tool wants to see each shader compiled
+    const ShaderValues* shaderValues = nullptr;      // of the application's profile, if it has one
     std::unique_ptr<ShaderCompiler> compiler;        // and the threads that use it
 
     bool predicationEnabled = false;                    // draws and dispatches obey the application's predicate

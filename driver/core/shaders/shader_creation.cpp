@@ -7,6 +7,8 @@
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/shader_object.h"
 #include "driver/core/shaders/stream_output_state.h"
+#include "driver/layers/profile/shaders/shader_values.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -27,6 +29,11 @@ bool BeginsInHaste(const Device& device, Stage stage) {
     return stage == Stage::Pixel && !device.tool && device.compiler->scheduler;
 }
 
+uint32_t PriorityOf(const Device& device, const ShaderObject& shader) {
+    return device.info.Has(adapter_info::kCompilesInKnownOrder) ? ShaderValues::CompilePriorityOf(shader.codeHash)
+                                                                : device.compiler->priorities.Next();
+}
+
 // False when this thread made the program, whatever became of it.
 bool StartFirstProgram(Device& device, ShaderObject& shader) {
     using enum CompileOptions::Effort;
@@ -39,7 +46,7 @@ bool StartFirstProgram(Device& device, ShaderObject& shader) {
     const bool isOwn = shader.request && shader.request->isOwnProgram;
     const bool isFirst = !found && !device.compiler->hasCompiled[static_cast<uint32_t>(shader.stage)].exchange(true);
     if (!found && !isOwn && !(isFirst && CompileTraitsOf(shader.stage).firstHere))
-        return SubmitCompileJob(device, *program, device.compiler->priorities.Next());
+        return SubmitCompileJob(device, *program, PriorityOf(device, shader));
     RunCompileJob(device, *program);
     return false;
 }

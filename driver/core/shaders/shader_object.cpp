@@ -11,6 +11,7 @@
 #include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stream_output_state.h"
 #include "driver/core/shaders/width_variants.h"
+#include "driver/layers/profile/shaders/shader_values.h"
 
 #include <algorithm>
 
@@ -52,7 +53,10 @@ void ShaderObject::OnFirstProgram(const CompiledProgram* compiled) {
     if (compiled && KnownBindings::AreNamed(*compiled))
         knownBindings = std::make_unique<KnownBindings>(*this, *compiled);
     if (compiled && !compiled->watches.empty()) {
-        const ConstantRules& rules = device.compiler->constantRules[static_cast<size_t>(stage)];
+        ConstantRules rules = device.compiler->constantRules[static_cast<size_t>(stage)];
+        if (device.shaderValues)
+            rules.leastSaving =
+                device.shaderValues->LeastSavingOf(static_cast<uint32_t>(stage), codeHash, rules.leastSaving);
         constantWatch = std::make_unique<ConstantWatch>(rules, compiled->watches);
         if (constantWatch->Slots() == 0) constantWatch.reset();
     }

@@ -4,6 +4,7 @@
 #include "driver/adapter/adapter.h"
 #include "driver/layers/frame/layer_device.h"
 #include "driver/layers/profile/applications/profile.h"
+#include "driver/layers/profile/shaders/shader_values.h"
 #include "driver/layers/profile/shaders/shared_shaders.h"
 #include "driver/layers/profile/trim_simulation.h"
 
@@ -30,7 +31,7 @@ struct HeldCopies {
 
 struct ProfileDevice : LayerDevice {
     ProfileDevice(const D3D11DDIARG_CREATEDEVICE& arguments, const Adapter& adapter)
-        : LayerDevice(arguments), profile(adapter.profile), creation(arguments) {}
+        : LayerDevice(arguments), profile(adapter.profile), creation(arguments), shaderValues(adapter) {}
 
     void Open(Adapter& adapter);
     void Close();
@@ -39,7 +40,7 @@ struct ProfileDevice : LayerDevice {
 
     Profile profile;
     D3D11DDIARG_CREATEDEVICE creation;                   // the runtime's; its tables are only there for a moment
-    std::unordered_map<uint64_t, uint8_t> forcedWidths;  // in which shaders run, by their hashes
+    ShaderValues shaderValues;
     NextBytes nextBytes{};
     SharedShaders sharedShaders;
     bool (*mayShareShader)(D3D10DDI_HDEVICE, D3D10DDI_HSHADER) = nullptr;  // the core's answer

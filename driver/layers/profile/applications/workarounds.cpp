@@ -62,7 +62,7 @@ constexpr WorkaroundRow kWorkarounds[] = {
     {"WaEnablePriorityFifoWorkQueue", kTwoCompileClasses, kAll, {"Overwatch"}},
     {"WaEnableFastestCompileFirstStagedCompilationOnKin9", {1092, 0}, From(18, 25), {"Overwatch", "FortniteClient-Win64-Shipping", "FortniteClient-Win64-Shipping_BE", "FortniteClient-Win64-Shipping_EAC", "FortniteClient-Win64-Test", "bfv"}},
     {"WaEnableHSInputTopologyCorrection", kPatchesOfHullShader, kAll, {"h1_sp64_ship"}},
-    {"WaEnableShaderCompilationWindow", {1092, 2}, kAll, {"oriwotw", "oriandthewillofthewisps-pc", "bfv"}},
+    {"WaEnableShaderCompilationWindow", kCompilesInKnownOrder, kAll, {"oriwotw", "oriandthewillofthewisps-pc", "bfv"}},
     {"WaMSAADepthResolveToZWriteThru", {1092, 3}, From(33, 38), {}},
     {"WaEnableCpuVisibleOnDemand", {1092, 4}, From(33, 38) | k1210 | k1270, {"mc5", "A278AB0D.ModernCombat5Blackout_h6adky7gbf63m!App", "_MOE_W8", "A278AB0D.MarchofEmpires_h6adky7gbf63m!App", "RE5DX10"}},
     {"WaEnableConstantBufferPooling", {1092, 5}, k1270, {"FortniteClient-Win64-Shipping", "FortniteClient-Win64-Shipping_BE", "FortniteClient-Win64-Shipping_EAC", "FortniteClient-Win64-Test", "Borderlands3", "ffxiv-endwalker-bench", "ffxiv_dx11", "dota2"}},

@@ -40,7 +40,7 @@ bool TakeHooks(const LibraryProfile& library, ProfileDeviceCreation creation) {
 
 void TakeParameters(const LibraryProfile& library, ProfileDevice& device, AdapterInfo& info) {
     for (const auto& [shader, width] : FetchParameters(library, ProfileCategory::Shaders).records)
-        device.forcedWidths[shader] = static_cast<uint8_t>(width);
+        device.shaderValues.widths[shader] = static_cast<uint8_t>(width);
     FetchParameters(library, ProfileCategory::Unused);
     for (const auto category : {ProfileCategory::Workarounds, ProfileCategory::ApplicationWorkarounds})
         SetFlags(info, category, FetchParameters(library, category).records);

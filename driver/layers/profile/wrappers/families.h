@@ -35,9 +35,8 @@ constexpr auto ShaderSteps() {
     if constexpr (kIsAmong<entry, &Slots::pfnCalcPrivateGeometryShaderWithStreamOutput,
                            &Slots::pfnCalcPrivateTessellationShaderSize>)
         return Steps<MakesRoomForLink>();
-    else if constexpr (kIsAmong<entry, &Slots::pfnCreateVertexShader, &Slots::pfnCreateGeometryShader,
-                                &Slots::pfnCreateGeometryShaderWithStreamOutput, &Slots::pfnCreateHullShader,
-                                &Slots::pfnCreateDomainShader, &Slots::pfnCreateComputeShader>)
+    else if constexpr (kIsAmong<entry, &Slots::pfnCreateGeometryShader, &Slots::pfnCreateGeometryShaderWithStreamOutput,
+                                &Slots::pfnCreateHullShader, &Slots::pfnCreateDomainShader>)
         return Steps<SharesShader>();
     else if constexpr (kIsAmong<entry, &Slots::pfnDestroyShader>)
         return Steps<LeavesSharedShader>();

@@ -1,6 +1,7 @@
 // Shaders: equal ones are made once. The runtime's memory of each leads to the one that it shares.
 #pragma once
 
+#include "driver/layers/profile/shaders/replacements.h"
 #include "driver/layers/profile/wrappers/held_copies.h"
 #include "driver/layers/profile/wrappers/library.h"
 
@@ -113,6 +114,18 @@ private:
     }
 };
 
+template <App... apps>
+struct ReplacesCode : TakesOver {
+    static bool IsWanted(const Profile& profile) { return profile.Is(apps...); }
+    static void Call(const auto& next, const UINT* code, auto... arguments) {
+        next(CodeFor(next.device.profile.app, code), arguments...);
+    }
+};
+using ReplacesPixelCode = ReplacesCode<App::CivilizationVI, App::ReLegion, App::CodeVein>;
+using ReplacesVertexCode = ReplacesCode<App::FinalFantasyXV, App::GolfWithYourFriends>;
+using ReplacesComputeCode =
+    ReplacesCode<App::Battlefield3, App::CivilizationVI, App::BioShockInfinite, App::JediFallenOrder>;
+
 struct LeavesSharedShader : ForSharedShaders {
     static void Call(const auto& next, D3D10DDI_HSHADER hShader) {
         SharedShader* const shared = hShader.pDrvPrivate ? std::exchange(LinkOf(hShader), nullptr) : nullptr;
@@ -128,7 +141,15 @@ struct StepsOf<&Slots::pfnCalcPrivateShaderSize> {
 };
 template <>
 struct StepsOf<&Slots::pfnCreatePixelShader> {
-    using All = Steps<SharesShader, AsksLibrary, NotesHash>;
+    using All = Steps<SharesShader, AsksLibrary, ReplacesPixelCode, NotesHash>;
+};
+template <>
+struct StepsOf<&Slots::pfnCreateVertexShader> {
+    using All = Steps<SharesShader, AsksLibrary, ReplacesVertexCode>;
+};
+template <>
+struct StepsOf<&Slots::pfnCreateComputeShader> {
+    using All = Steps<SharesShader, AsksLibrary, ReplacesComputeCode>;
 };
 template <>
 struct StepsOf<&Slots::pfnPsSetShader> {

@@ -1,0 +1,76 @@
+#include "driver/layers/profile/shaders/shader_values.h"
+
+#include "driver/adapter/adapter.h"
+#include "driver/layers/profile/profile_device.h"
+#include "kernel_driver/adapter_fields.h"
+
+#include <algorithm>
+
+namespace {
+
+struct Row {
+    App app;
+    uint64_t shader;
+    uint32_t value;
+};
+constexpr Row kWidths[] = {
+    {App::Battlefield5, 0xF5F4020BD44427B6, 32},          {App::AssassinsCreedOrigins, 0xC6D000056C13A255, 32},
+    {App::AssassinsCreedOdyssey, 0xE4FBFF3C2545205D, 32}, {App::Anthem, 0x943FEE18B293D794, 32},
+    {App::BattlefrontII, 0x7A952B7DAF0E2E72, 32},         {App::BattlefrontII, 0x7A325BDDD13B690A, 32},
+    {App::MankindDivided, 0xBAD191B0F5B57F5A, 32},        {App::RainbowSixSiege, 0xD7B2715EC9A0DF8D, 8},
+};
+
+// These two gain from constants that spare little, but for some of their shaders.
+constexpr uint32_t kEvenLittle = 5;
+constexpr Row kSavings[] = {
+    {App::Fortnite, 0xE9819DF107EC7B1D, 3},
+    {App::Fortnite, 0xCD318C61CA2A69C7, 1},
+    {App::NeedForSpeedPayback, 0x9750D9E75B19E471, StageSettings::kNone},
+};
+
+// By how late they are needed, as it was found out for games that create all shaders at once.
+struct OrderRow {
+    uint64_t shader;
+    uint32_t place;
+};
+constexpr OrderRow kOrder[] = {{0x6D1B69A5DC614186, 0}};
+
+bool GainsFromConstants(const AdapterInfo& info) {
+    constexpr uint32_t kWithout[] = {18, 23};
+    return info.RenderCoreFamily() != Family::Kin9 ||
+           std::ranges::count(kWithout, info.Get(adapter_info::kProductFamily)) == 0;
+}
+
+}  // namespace
+
+ShaderValues::ShaderValues(const Adapter& adapter) : savings(adapter.stageSettings) {
+    constexpr uint32_t kPixel = 0;
+    const Profile& profile = adapter.profile;
+    for (const auto& [app, shader, lanes] : kWidths)
+        if (profile.Is(app)) widths[shader] = static_cast<uint8_t>(lanes);
+    if (!profile.Is(App::Fortnite, App::NeedForSpeedPayback) || !GainsFromConstants(adapter.info)) return;
+    savings.ofStages[kPixel] = kEvenLittle;
+    for (const auto& [app, shader, saving] : kSavings)
+        if (profile.Is(app)) savings.ofShaders.push_back({kPixel, shader, saving});
+}
+
+uint32_t ShaderValues::WidthOf(uint64_t shader) const {
+    const auto found = widths.find(shader);
+    return found == widths.end() ? 0 : found->second;
+}
+
+uint32_t ShaderValues::LeastSavingOf(uint32_t stage, uint64_t shader, uint32_t usual) const {
+    for (const auto& [itsStage, itsShader, value] : savings.ofShaders)
+        if (itsStage == stage && itsShader == shader) return value;
+    const uint32_t ofStage = savings.ofStages[stage];
+    return ofStage < StageSettings::kOnlyOfShaders ? ofStage : usual;
+}
+
+uint32_t ShaderValues::CompilePriorityOf(uint64_t shader) {
+    const auto row = std::ranges::find(kOrder, shader, &OrderRow::shader);
+    return row == std::end(kOrder) ? 0 : ~row->place;
+}
+
+const ShaderValues& ShaderValuesOf(D3D10DDI_HDEVICE hDevice) {
+    return ProfileDeviceOf(hDevice).shaderValues;
+}

@@ -1,0 +1,27 @@
+// What an application's profile wants of single shaders. It belongs to a device, and nobody changes it once that is
+// made. Shaders are known by the hash of their code.
+#pragma once
+
+#include "ddi/types.h"
+#include "driver/layers/profile/library/stage_settings.h"
+
+#include <unordered_map>
+
+struct Adapter;
+
+struct ShaderValues {
+    explicit ShaderValues(const Adapter& adapter);
+
+    // In how many lanes its threads run; 0: the driver chooses.
+    uint32_t WidthOf(uint64_t shader) const;
+    // How many instructions a constant has to spare to be compiled in. The stage is that of the shader's type.
+    uint32_t LeastSavingOf(uint32_t stage, uint64_t shader, uint32_t usual) const;
+    // Which of the shaders that wait for a compile is wanted first: that with the largest value.
+    static uint32_t CompilePriorityOf(uint64_t shader);
+
+    std::unordered_map<uint64_t, uint8_t> widths;
+    StageSettings savings;
+};
+
+// For a core whose adapter has a profile.
+const ShaderValues& ShaderValuesOf(D3D10DDI_HDEVICE hDevice);
