@@ -81,7 +81,7 @@ HRESULT LinkedPipeline::Compile(Device& device) {
 LinkedPipeline* LinkedPipelines::Find(Device& device, const LinkedShaders& shaders) {
     const auto found = pipelines_.find(shaders);
     if (found != pipelines_.end()) return found->second->IsDone() ? found->second.get() : nullptr;
-    const auto canLink = [](const ShaderObject* shader) { return !shader || shader->source; };
+    const auto canLink = [](const ShaderObject* shader) { return !shader || (shader->source && !shader->request); };
     if (pipelines_.size() == kMost || !std::ranges::all_of(shaders, canLink)) return nullptr;
 
     auto pipeline = std::make_unique<LinkedPipeline>(device, shaders);

@@ -87,7 +87,7 @@ HRESULT DDI_CALL RetrieveShaderComment(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADE
     const UINT room = *pCharCount;
     ShaderObject* const shader = ShaderFrom(hShader);
     const std::string comment = shader ? CommentOn(DeviceFrom(hDevice), *shader) : std::string();
-    if (comment.empty()) return room ? S_OK : DXGI_ERROR_MORE_DATA;
+    if (comment.empty()) return room ? E_FAIL : DXGI_ERROR_MORE_DATA;
 
     *pCharCount = static_cast<UINT>(comment.size() + 1);
     if (!pText || room < *pCharCount) return DXGI_ERROR_MORE_DATA;

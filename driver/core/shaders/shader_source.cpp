@@ -78,6 +78,10 @@ void AddOptions(KeyText& text, const CompileOptions& options) {
                  [&text](const KnownConstant& constant) { text.Add(constant.buffer, constant.dword, constant.value); });
     AddBound(text, options.samplers);
     AddBound(text, options.views);
+    if (const ShaderRequest* const request = options.request) {
+        text.Add(request->customFlags);
+        text.AddWords(request->customWords);
+    }
 }
 
 }  // namespace

@@ -23,6 +23,12 @@ PfnCompile CompileEntryFor(const CompilerInterface& functions, Stage stage, cons
     return source.streamOutput ? functions.compileGeometryStreamOutput : functions.*CompileTraitsOf(stage).compile;
 }
 
+// What the application asks for beside the source holds for all of a shader's programs.
+CompileOptions WithRequest(CompileOptions options, const ShaderObject& shader) {
+    options.request = shader.request.get();
+    return options;
+}
+
 }  // namespace
 
 OwnedOptions::OwnedOptions(const CompileOptions& other) : options_(other) {
@@ -32,7 +38,7 @@ OwnedOptions::OwnedOptions(const CompileOptions& other) : options_(other) {
 }
 
 ShaderVariant::ShaderVariant(ShaderObject& owner, const CompileOptions& options, Role role)
-    : shader_(owner), role_(role), options_(options), source_(owner.source) {}
+    : shader_(owner), role_(role), options_(WithRequest(options, owner)), source_(owner.source) {}
 
 ShaderVariant::~ShaderVariant() {
     CancelCompileJob(shader_.device, *this);
@@ -96,7 +102,6 @@ HRESULT ShaderVariant::CompileSource(Device& device) {
     const ShaderSource& source = source_->Get();
     const PfnCompile compile = CompileEntryFor(compiler.functions, shader_.stage, source);
     CompileOptions options = Options();
-    options.request = shader_.request.get();
     if (device.tool) {
         options.toolHandle = device.tool->ToolHandle();
         options.debugInfo = shader_.debugInfo.data();

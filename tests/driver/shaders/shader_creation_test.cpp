@@ -1,6 +1,7 @@
 // Shaders through the runtime's tables: created on any thread, compiled on others, found again, shown and destroyed.
 #include "tests/device_test.h"
 #include "tests/platform/processes.h"
+#include "tests/requests.h"
 #include "tests/shaders.h"
 
 #include "driver/adapter/adapter.h"
@@ -47,6 +48,9 @@ TEST_P(Shaders, EveryStageIsCompiledAndShown) {
         EXPECT_EQ(tooFew, comment.size() + 1);
     }
     EXPECT_EQ(device.RetrieveShaderComment({}, nullptr, nullptr), E_INVALIDARG);
+    std::array<char16_t, 10> text{};
+    UINT room = text.size();
+    EXPECT_EQ(device.RetrieveShaderComment({}, text.data(), &room), E_FAIL) << "there is no text";
     EXPECT_THAT(device.TakeErrors(), IsEmpty());
 }
 
@@ -193,6 +197,23 @@ TEST_P(CachedShaders, AreFoundByTheNextProcess) {
     EXPECT_TRUE(InAnotherProcess([this] { return CompilesOfARun() == std::size(kShaderOfStage) + 1; }));
     EXPECT_EQ(CompilesOfARun(), 0u);
     EXPECT_EQ(CompilesOfARun(32), 1u);  // another declaration makes another shader
+}
+
+// Applications may give the compiler words for one shader.
+TEST_P(CachedShaders, DifferByWhatTheirCompilerWasTold) {
+    constexpr uint32_t kCustomShader = 0x20101;
+    const auto compilesWith = [&](uint32_t word) {
+        host::Adapter adapter(GetParam());
+        host::Device device(adapter, {.flags = D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION});
+        Introduce(device);
+        Ask(device, kStateTag, kCustomShader, {1, 0, word});
+        const uint32_t before = TheCompiler().Compiles();
+        device.Create(ShaderFromText(kShaderOfStage[0]));
+        return TheCompiler().Compiles() - before;
+    };
+    EXPECT_TRUE(InAnotherProcess([&] { return compilesWith(1) == 1; }));
+    EXPECT_EQ(compilesWith(1), 0u);
+    EXPECT_EQ(compilesWith(2), 1u);
 }
 
 }  // namespace
