@@ -49,18 +49,19 @@ TEST_P(TiledResources, HaveTilesOfTheStandardShapes) {
     const struct {
         TextureCase kind;
         UINT width, height, depth;  // of a tile, in elements
+        UINT swizzle;               // as the runtime numbers them
     } kShapes[] = {
-        {{"8 bits", {.format = DXGI_FORMAT_R8_UINT}, 1}, 256, 256, 1},
-        {{"16 bits", {.format = DXGI_FORMAT_R16_UINT}, 2}, 256, 128, 1},
-        {{"32 bits", {.format = DXGI_FORMAT_R32_UINT}, 4}, 128, 128, 1},
-        {{"small blocks", {.format = DXGI_FORMAT_BC1_UNORM}, 8, 4, 4}, 128, 64, 1},
-        {{"8 bits deep", {.format = DXGI_FORMAT_R8_UINT, .dimension = k3D}, 1}, 64, 32, 32},
-        {{"16 bits deep", {.format = DXGI_FORMAT_R16_UINT, .dimension = k3D}, 2}, 32, 32, 32},
-        {{"32 bits deep", {.format = DXGI_FORMAT_R32_UINT, .dimension = k3D}, 4}, 32, 32, 16},
-        {{"64 bits deep", {.format = DXGI_FORMAT_R32G32_UINT, .dimension = k3D}, 8}, 32, 16, 16},
+        {{"8 bits", {.format = DXGI_FORMAT_R8_UINT}, 1}, 256, 256, 1, 265},
+        {{"16 bits", {.format = DXGI_FORMAT_R16_UINT}, 2}, 256, 128, 1, 266},
+        {{"32 bits", {.format = DXGI_FORMAT_R32_UINT}, 4}, 128, 128, 1, 266},
+        {{"small blocks", {.format = DXGI_FORMAT_BC1_UNORM}, 8, 4, 4}, 128, 64, 1, 267},
+        {{"8 bits deep", {.format = DXGI_FORMAT_R8_UINT, .dimension = k3D}, 1}, 64, 32, 32, 268},
+        {{"16 bits deep", {.format = DXGI_FORMAT_R16_UINT, .dimension = k3D}, 2}, 32, 32, 32, 268},
+        {{"32 bits deep", {.format = DXGI_FORMAT_R32_UINT, .dimension = k3D}, 4}, 32, 32, 16, 269},
+        {{"64 bits deep", {.format = DXGI_FORMAT_R32G32_UINT, .dimension = k3D}, 8}, 32, 16, 16, 270},
     };
     const auto pool = CreatePool(8);
-    for (auto [kind, width, height, depth] : kShapes) {
+    for (auto [kind, width, height, depth, swizzle] : kShapes) {
         SCOPED_TRACE(kind.name);
         kind.texture.width = (width + 5) * kind.blockWidth;
         kind.texture.height = (height + 3) * kind.blockHeight;
@@ -69,6 +70,11 @@ TEST_P(TiledResources, HaveTilesOfTheStandardShapes) {
         kind.texture.misc = kTiled;
         const auto texture = device.Create(kind.texture);
         ASSERT_EQ(Map(texture, pool), S_OK);
+        UINT foundSwizzle = 0;
+        D3DWDDM2_DDI_SUBRESOURCE_LAYOUT layout{};
+        device.GetResourceLayout(texture, 1, 0, &foundSwizzle, nullptr, &layout);
+        EXPECT_EQ(foundSwizzle, swizzle);
+        EXPECT_EQ(layout.RowPitch, 2 * kTile);
 
         const bool isVolume = depth > 1;
         const ByteVector tile = Pattern(kTile, width);
