@@ -52,7 +52,7 @@ const UINT* CodeOf(const UINT* code) {
     return code;
 }
 const UINT* CodeOf(const D3D11DDIARG_CREATEGEOMETRYSHADERWITHSTREAMOUTPUT* creation) {
-    return creation->pShaderCode;
+    return creation ? creation->pShaderCode : nullptr;
 }
 
 template <class Way, auto entry, class = decltype(entry)>

@@ -42,6 +42,10 @@ TEST_P(LayeredDevices, DrawAsOthersDo) {
     drawing.SetShaders(kPassExtra, kExtraIsColor);
     expectHalf();
 
+    uintptr_t memory[8] = {};
+    device.CreateGeometryShaderWithStreamOutput(nullptr, {memory}, nullptr, nullptr);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(kErrNullArgument));
+
     device.kernel.Remove();
     device.Finish();
     EXPECT_THAT(device.TakeErrors(), Contains(D3DDDIERR_DEVICEREMOVED));
