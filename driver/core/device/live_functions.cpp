@@ -61,9 +61,9 @@ struct Rows {
 };
 constexpr auto kRowsOfGroup = [] {
     std::array<Rows, 64> rows{};
-    for (uint8_t i = 0; i < std::size(kRows); ++i) {
+    for (size_t i = 0; i < std::size(kRows); ++i) {
         Rows& of = rows[static_cast<size_t>(kRows[i].group)];
-        if (of.count++ == 0) of.first = i;
+        if (of.count++ == 0) of.first = static_cast<uint8_t>(i);
     }
     return rows;
 }();
