@@ -3,6 +3,7 @@
 #include "driver/core/bindings/constant_buffers.h"
 #include "driver/core/bindings/set_functions.h"
 #include "driver/core/bindings/unordered_access.h"
+#include "driver/core/queries/queries.h"
 #include "driver/core/shaders/shader_object.h"
 #include "driver/core/shaders/stages/bound_compute.h"
 
@@ -138,8 +139,12 @@ void Join(CallRecorder& recorder, FusedDispatches& fused) {
 
 // --- when they run ---------------------------------------------------------------------------------------------------
 
+bool RunAsOne(const Device& device, const FusedDispatches& fused) {
+    return fused.count >= FusedDispatches::kFewest && device.queries.Counting(Measure::Statistics) == 0;
+}
+
 void BindForOthers(Device& device, const FusedDispatches* fused) {
-    if (fused->count < FusedDispatches::kFewest || fused->isWritten) return;
+    if (!RunAsOne(device, *fused) || fused->isWritten) return;
     BindComputeUavs(device, FusedThreadData::kOddImages, fused->images[1].written);
     if (!BeginComputeCall(device, SurfacesNeed(fused->steps.size()))) return;
     for (uint32_t slot = 0; slot < fused->steps.size(); ++slot)

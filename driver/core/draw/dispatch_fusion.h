@@ -37,6 +37,9 @@ FusedDispatches* FindFusedDispatches(Device& device, const std::array<uint32_t, 
 // Once it is recorded.
 void Join(CallRecorder& recorder, FusedDispatches& fused);
 
+// Whether there are enough of them, and nobody counts what each one does.
+bool RunAsOne(const Device& device, const FusedDispatches& fused);
+
 // The recorded call before the first of them: lets the kernel reach what the others do.
 void BindForOthers(Device& device, const FusedDispatches* fused);
 

@@ -26,9 +26,9 @@ namespace {
 constexpr uint32_t kRecordAlignment = 64;
 constexpr uint32_t kPredicateBytes =
     2 * SizeOf<MiStoreRegisterMem> + 8 * SizeOf<MiLoadRegisterMem> + 4 * SizeOf<MiLoadRegisterImm, MiPredicate>;
-constexpr uint32_t kOwnBytes = kPipelineSwitchBytes + 6 * kBarrierBytes + kPredicateBytes +
-                               4 * SizeOf<MiLoadRegisterImm> +
-                               SizeOf<MediaVfeState, MediaInterfaceDescriptorLoad, GpgpuWalker, MediaStateFlush>;
+constexpr uint32_t kOwnBytes =
+    kPipelineSwitchBytes + 6 * kBarrierBytes + kPredicateBytes + 4 * SizeOf<MiLoadRegisterImm> +
+    SizeOf<MediaVfeState, MediaInterfaceDescriptorLoad, GpgpuWalker, MediaStateFlush, MiArbCheck>;
 
 // --- what the walker needs -------------------------------------------------------------------------------------------
 
@@ -128,6 +128,13 @@ void SetWalkerRegisters(Device& device, uint32_t width, uint32_t WalkerRegister:
     }
 }
 
+// Between dispatches, once their threads are done.
+void AllowInterruption(Device& device) {
+    if (kFamily != Family::Kin9 || !device.info.Has(adapter_info::kPreemptAfterCompute)) return;
+    EmitBarrier(device, Barrier::CsStall);
+    device.commands.stream.Write(MediaStateFlush{}, MiArbCheck{});
+}
+
 void WriteWalker(Device& device, const CompiledComputeProgram& program, GpgpuWalker walker) {
     walker.simd = Simd{static_cast<uint8_t>(program.width)};
     walker.lanesPerGroup = program.lanesInGroup;
@@ -136,8 +143,7 @@ void WriteWalker(Device& device, const CompiledComputeProgram& program, GpgpuWal
     device.commands.stream.Write(walker);
     ForgetBarriers(device);
     SetWalkerRegisters(device, program.width, &WalkerRegister::afterwards);
-    if (kFamily == Family::Kin9 && device.info.Has(adapter_info::kPreemptAfterCompute))
-        device.commands.stream.Write(MediaStateFlush{});
+    AllowInterruption(device);
 
     // The thread set-up took the place of the constants of drawing.
     device.marks.cbRangesDirty |= kAllGraphicsStages;
@@ -163,7 +169,7 @@ void RunDispatch(Device& device, uint32_t x, uint32_t y, uint32_t z) {
 // The first of them runs for all, unless that has failed, or another program was chosen meanwhile.
 void RunFusable(Device& device, FusedDispatches* fused, bool isFirst, uint32_t x, uint32_t y) {
     if (fused->isWritten) return;
-    if (!isFirst || fused->count < FusedDispatches::kFewest || !device.compute.program ||
+    if (!isFirst || !RunAsOne(device, *fused) || !device.compute.program ||
         ProgramOf(device).fusing == CompiledComputeProgram::Fusing::No)
         return RunDispatch(device, x, y, 1);
 

@@ -1,6 +1,7 @@
 // A device's part of its queries.
 #pragma once
 
+#include "driver/core/queries/query_kinds.h"
 #include "driver/core/queries/query_memory.h"
 
 #include <array>
@@ -17,8 +18,10 @@ struct Queries {
     GpuAddress fenceAddress = 0;
     uint64_t nextTicket = 1;
 
-    uint32_t countingSamples = 0;  // occlusion queries between their begin and end
+    std::array<uint32_t, kMeasures> counting{};  // queries between their begin and end, by what they measure
     std::array<uint32_t, 6> deviceInformation{};
+
+    uint32_t& Counting(Measure measure) { return counting[static_cast<size_t>(measure)]; }
 };
 
 HRESULT OpenQueries(Device& device);

@@ -16,6 +16,7 @@ enum class Measure : uint8_t {
     Statistics,  // registers that count
     Streams,     // two registers for each stream: primitives written, and those that there was storage for
 };
+inline constexpr size_t kMeasures = 5;
 
 enum class Answer : uint8_t {
     None,

@@ -73,10 +73,13 @@ void TakeSnapshot(Device& device, const QueryObject& query, uint32_t snapshot) {
 
 // Some adapters count samples rightly only with blend state that was sent after the count began.
 void SetCounting(Device& device, QueryObject& query, bool isCounting) {
-    if (query.kind.measure != Measure::SampleCount || query.isCounting == isCounting) return;
+    if (query.isCounting == isCounting) return;
     query.isCounting = isCounting;
-    device.queries.countingSamples += isCounting ? 1 : -1;
-    if (device.queries.countingSamples != 0 && device.info.Has(adapter_info::kResendsBlendForSampleCounts))
+    const Measure measure = query.kind.measure;
+    uint32_t& counting = device.queries.Counting(measure);
+    counting += isCounting ? 1 : -1;
+    if (measure == Measure::SampleCount && counting != 0 &&
+        device.info.Has(adapter_info::kResendsBlendForSampleCounts))
         device.marks.stateDirty |= MaskOf(StateGroup::Blend);
 }
 

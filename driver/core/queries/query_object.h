@@ -31,7 +31,7 @@ struct alignas(16) QueryObject {
     uint64_t begunIn = 0;     // fence of the batch that has the last begin
     uint64_t lastUse = 0;     // fence of the last batch that writes the memory
     uint64_t ticket = 0;      // of the last end; 0: the batch's fence has to do
-    bool isCounting = false;  // samples
+    bool isCounting = false;  // it is between its begin and end
     bool isReady = false;
     std::array<uint64_t, kStatistics.size()> result{};  // as the application gets it
 

@@ -37,7 +37,7 @@ QueryObject::QueryObject(Device& owner, D3D10DDI_QUERY itsNumber)
 
 QueryObject::~QueryObject() {
     if (metrics) --device.metrics->liveQueries[PlaceOfToolCounter(number)];
-    if (isCounting) --device.queries.countingSamples;
+    if (isCounting) --device.queries.Counting(kind.measure);
     if (memory) device.queries.memory.Return(memory, device.commands.batchFence);  // which may read it as a predicate
 }
 

@@ -133,11 +133,14 @@ TEST_P(FusedDispatches, RunAsOneWhenThereAreEnough) {
         std::vector<bool> fromOdd;  // of each dispatch
         uint32_t walkers;
         bool hasConstants;  // each dispatch its own
+        bool isCounted;     // by a query
     } kCases[] = {
-        {"along rows, and two that don't follow", true, {0, 1, 0, 1, 0, 1, 0, 0, 0}, 3, true},
-        {"along columns", false, {0, 1, 0, 1, 0, 1, 0}, 1, false},
+        {"along rows, and two that don't follow", true, {0, 1, 0, 1, 0, 1, 0, 0, 0}, 3, true, false},
+        {"along columns", false, {0, 1, 0, 1, 0, 1, 0}, 1, false, false},
+        {"each for itself", false, {0, 1, 0, 1, 0, 1, 0}, 7, false, true},
     };
-    for (const auto& [name, keepsToRows, fromOdd, walkers, hasConstants] : kCases) {
+    const auto statistics = device.Create(D3D10DDIARG_CREATEQUERY{D3D11DDI_QUERY_PIPELINESTATS});
+    for (const auto& [name, keepsToRows, fromOdd, walkers, hasConstants, isCounted] : kCases) {
         SCOPED_TRACE(name);
         Scene scene = Create(keepsToRows);
         std::array<uint32_t, 4> step = {5, 7};
@@ -146,6 +149,7 @@ TEST_P(FusedDispatches, RunAsOneWhenThereAreEnough) {
         device.CsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
         device.Finish();
         adapter.kernel.KeepSubmissions();
+        if (isCounted) device.QueryBegin(statistics);
         for (uint32_t i = 0; i < fromOdd.size(); ++i) {
             if (hasConstants) {
                 step = {1u << i % 8, i, 0, 0};
