@@ -125,9 +125,11 @@ Texel TexelOf(uint32_t format, const std::array<uint32_t, 4>& channels) {
 
 ClearValue ValueInOwnFormat(const FormatInfo& format, const Color& color) {
     if (!HoldsIntegers(format.type)) return std::bit_cast<ClearValue>(color);
-    ClearValue value;
-    std::ranges::transform(color, value.begin(),
-                           [&](float channel) { return EncodeChannel(format.type, 32, channel); });
+    ClearValue value{};
+    for (uint32_t channel = 0; channel < format.ChannelCount(); ++channel) {
+        const uint32_t bits = format.channelBits[channel];
+        value[channel] = DecodeChannel(format.type, bits, EncodeChannel(format.type, bits, color[channel]));
+    }
     return value;
 }
 

@@ -21,7 +21,7 @@ Texel TexelOf(uint32_t format, const Color& color);
 // With the lowest bits of each number, whatever they mean in the format.
 Texel TexelOf(uint32_t format, const std::array<uint32_t, 4>& channels);
 
-// For a target in its own format the GPU does the rest; 32-bit integers are all that it expects.
+// For a target in its own format the GPU does the rest; integers are all that it expects, of 32 bits each.
 ClearValue ValueInOwnFormat(const FormatInfo& format, const Color& color);
 
 // For blocks that are cleared in the auxiliary surface alone: the number that the GPU turns into this texel, which has

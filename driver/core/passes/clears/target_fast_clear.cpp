@@ -1,7 +1,6 @@
 #include "driver/core/passes/clears/target_fast_clear.h"
 
 #include "driver/core/cmdbuf/call_recorder.h"
-#include "driver/core/passes/resolves/auxiliary.h"
 #include "driver/core/passes/settling.h"
 #include "kernel_driver/adapter_fields.h"
 
@@ -38,13 +37,14 @@ bool CanClearBlocks(const Device& device, const Resource& resource) {
     return resource.auxRecord && resource.auxRecord->fastClears && !resource.slices && !device.predicationEnabled;
 }
 
-std::optional<HRESULT> ClearBlocks(Device& device, const View& view, Resource& resource, const Texel& texel) {
+std::optional<HRESULT> ClearBlocks(Device& device, const View& view, Resource& resource, const Texel& texel,
+                                   uint32_t rowsOfBlock) {
     const std::optional<ClearValue> value = ValueOf(view.format, texel);
     if (!value || !KnowsValue(device, resource.desc, *value)) return {};
     const BlockColor color{SurfaceFormatOf(view.format, false), texel, *value};
     if (const HRESULT hr = ChangeColor(device, view, resource, color); Failed(hr)) return hr;
 
-    const PassRectangle blocks = BlocksOfMip(resource.desc, view.firstMip);
+    const PassRectangle blocks = BlocksOfMip(resource.desc, view.firstMip, rowsOfBlock);
     InternalPass pass(device, {.kernel = kClearTargetKernel,
                                .commands = kClearingBlocks,
                                .width = static_cast<uint32_t>(blocks.right),

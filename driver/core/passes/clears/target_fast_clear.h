@@ -2,7 +2,7 @@
 #pragma once
 
 #include "driver/core/passes/clears/clear_value.h"
-#include "driver/core/passes/internal_pass.h"
+#include "driver/core/passes/resolves/auxiliary.h"
 
 namespace CORE {
 
@@ -11,7 +11,8 @@ bool CanClearBlocks(const Device& device, const Resource& resource);
 
 // Clears all of a view. Nothing when the GPU has no clear value for the texel: then the caller has to write it. A
 // failure is reported already.
-std::optional<HRESULT> ClearBlocks(Device& device, const View& view, Resource& resource, const Texel& texel);
+std::optional<HRESULT> ClearBlocks(Device& device, const View& view, Resource& resource, const Texel& texel,
+                                   uint32_t rowsOfBlock = kRowsOfBlock);
 
 // What the view shows of the resource, with its auxiliary surface, in the format in which blocks were last cleared.
 PassSurface SlicesOf(const Device& device, const View& view, Resource& resource);

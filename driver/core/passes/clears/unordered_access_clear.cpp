@@ -12,6 +12,9 @@
 namespace CORE {
 namespace {
 
+// Some of these surfaces have smaller blocks than targets have. Clearing more than there are is harmless.
+constexpr uint32_t kRowsOfAccessedBlock = 16;
+
 // The texel's bits reach memory as they are. What else reads it may do so from any cache.
 PassDescription DescriptionFor(uint32_t width, uint32_t height) {
     return {.kernel = kClearTargetKernel, .width = width, .height = height, .closing = Barrier::FullCacheFlush};
@@ -129,7 +132,9 @@ void ClearUnorderedAccess(Device& device, View& view, const Texel& texel, std::s
 
     ReplayRecordedCalls(device);  // they may say where a buffer's contents are
     if (Failed(PrepareResourceForUse(device, *resource))) return;
-    if (rectangles.empty() && CanClearBlocks(device, *resource) && ClearBlocks(device, view, *resource, texel)) return;
+    if (rectangles.empty() && CanClearBlocks(device, *resource) &&
+        ClearBlocks(device, view, *resource, texel, kRowsOfAccessedBlock))
+        return;
     if (Failed(SettleMemory(device, *resource))) return;
     if (resource->desc.IsBuffer())
         ClearBuffer(device, view, texel, rectangles);

@@ -50,8 +50,8 @@ HRESULT Resolve(Device& device, Resource& resource, const PassCommands& commands
 
 }  // namespace
 
-PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip) {
-    constexpr uint32_t kRowBytes = 256, kRows = 32;
+PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip, uint32_t rowsOfBlock) {
+    constexpr uint32_t kRowBytes = 256;
     const uint32_t width = std::max(desc.mip0.TexelWidth >> mip, 1u);
     const uint32_t height = std::max(desc.mip0.TexelHeight >> mip, 1u);
     uint32_t columns, rows = (height + 1) / 2;
@@ -59,7 +59,7 @@ PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip) {
         case 1: {
             const uint32_t texels = kRowBytes / desc.Format().elementBytes;
             columns = RoundUp(width, 2 * texels) / texels;
-            rows = RoundUp(height, 2 * kRows) / kRows;
+            rows = RoundUp(height, 2 * rowsOfBlock) / rowsOfBlock;
             break;
         }
         case 2:

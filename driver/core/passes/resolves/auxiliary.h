@@ -6,8 +6,9 @@
 namespace CORE {
 
 // All blocks of a mip. The pixels of such a pass stand for several texels each, and its commands say what becomes of
-// them (PixelStage).
-PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip);
+// them (PixelStage). The rows that one stands for are those of single-sampled surfaces.
+inline constexpr uint32_t kRowsOfBlock = 32;
+PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip, uint32_t rowsOfBlock = kRowsOfBlock);
 
 // All slices of a mip with their auxiliary surface, in the format in which blocks were last cleared. Slices with memory
 // of their own have a surface each.
