@@ -43,7 +43,7 @@ constexpr bool IsAnyMarked(StateMask marked, StateMask groups) {
 
 // For surfaces that are read, and what their reading has to wait for.
 inline SpaceNeed SurfacesNeed(size_t surfaces) {
-    return {.commands = 2 * kBarrierBytes, .surfaces = static_cast<uint32_t>((surfaces + 1) * sizeof(SurfaceState))};
+    return {.commands = 3 * kBarrierBytes, .surfaces = static_cast<uint32_t>((surfaces + 1) * sizeof(SurfaceState))};
 }
 
 // A view whose resource is gone is as good as none.

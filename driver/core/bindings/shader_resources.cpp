@@ -25,6 +25,7 @@ using Views = std::span<const D3D10DDI_HSHADERRESOURCEVIEW>;
 [[gnu::always_inline]] inline uint32_t PutSurfaceState(Device& device, ShaderResourceView& view) {
     const SurfaceState& state = RelocateView(device, view, false);
     FlushWrites(device, *view.memory);
+    TrackSurfaceFormatChange(device, *ResourceFrom(view.hResource), state.Format());
     return AllocSurfaceState(device, state);
 }
 

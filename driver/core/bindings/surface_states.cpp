@@ -2,7 +2,6 @@
 
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/passes/clears/clear_value.h"
-#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -69,12 +68,10 @@ DepthStencilSurfaces RelocateDepthStencil(Device& device, Resource& resource, De
             {RelocateBeside(device, resource.depth->hierarchical, depth.depthWrite)}};
 }
 
-void TrackSurfaceFormatChange(Device& device, Resource& resource) {
-    if (!device.info.Has(adapter_info::kFormatChangeInvalidates)) return;
-    const SurfaceFormat format = resource.surfaceState.Format();
+void InvalidateForFormat(Device& device, Resource& resource, SurfaceFormat format) {
     const bool changed = resource.passFormat && *resource.passFormat != format;
-    if (kFamily == Family::Kin9 && changed) EmitBarrier(device, Barrier::TextureInvalidate);
     resource.passFormat = format;
+    if (changed) EmitBarrier(device, Barrier::TextureInvalidate);
 }
 
 }  // namespace CORE

@@ -4,6 +4,7 @@
 #include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/resources/views/views.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 
@@ -39,7 +40,12 @@ DepthStencilSurfaces RelocateDepthStencil(Device& device, DepthStencilView& view
 // The same without a view: the depth buffer has all but what belongs to the memory.
 DepthStencilSurfaces RelocateDepthStencil(Device& device, Resource& resource, DepthBuffer depth);
 
-// For passes that sample a resource: on some adapters the texture cache doesn't notice that its format has changed.
-void TrackSurfaceFormatChange(Device& device, Resource& resource);
+// Before a resource is sampled: on some adapters the texture cache doesn't notice that it was read in another format.
+// The caller has made room for a barrier.
+void InvalidateForFormat(Device& device, Resource& resource, SurfaceFormat format);
+inline void TrackSurfaceFormatChange(Device& device, Resource& resource, SurfaceFormat format) {
+    if (device.info.Has(adapter_info::kFormatChangeInvalidates)) [[unlikely]]
+        InvalidateForFormat(device, resource, format);
+}
 
 }  // namespace CORE

@@ -308,7 +308,11 @@ void InternalPass::BindSurfaces(std::span<PassSurface> surfaces) {
         offsets[i] = kNullSurface;
         if (!surface.memory) continue;
         RelocateSurfaceState(device_, surface.state, *surface.memory, surface.offset, surface.isWritten);
-        if (surface.resource) RelocateAuxiliary(device_, *surface.resource, surface.state, surface.isWritten);
+        if (surface.resource) {
+            RelocateAuxiliary(device_, *surface.resource, surface.state, surface.isWritten);
+            if (kFamily == Family::Kin9 && !surface.isWritten)
+                TrackSurfaceFormatChange(device_, *surface.resource, surface.state.Format());
+        }
         offsets[i] = AllocSurfaceState(device_, surface.state);
         if constexpr (kFamily == Family::Kin11) device_.targetStates.Note(i, surface.state);
     }

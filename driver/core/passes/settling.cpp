@@ -69,6 +69,8 @@ HRESULT SettleForSurface(Device& device, Resource& resource, const SurfaceState&
 HRESULT SettleForSampling(Device& device, Resource& resource, const View& view) {
     if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
     if (resource.depth) return SettleDepthForSampling(device, resource, view);
+    if (IsBehind(resource) && view.surfaceState.Get<surface::kAuxiliaryMode>() == 0)
+        return ResolveAuxiliary(device, resource);
     const bool isReady = !resource.aux.resolvePending || CanSampleClears(device, resource, view.surfaceState);
     return isReady ? S_OK : ResolveClears(device, resource);
 }

@@ -58,11 +58,10 @@ TEST(SUITE(SurfaceFormats), InvalidateTheTextureCacheWhenTheyChange) {
         Resource& resource = *ResourceFrom(opened.device.Create(host::Texture{.width = 8}));
         const auto bytesFor = [&](SurfaceFormat format) {
             const uint32_t before = opened.stream.Offset();
-            resource.surfaceState.SetFormat(format);
-            TrackSurfaceFormatChange(opened.core, resource);
+            TrackSurfaceFormatChange(opened.core, resource, format);
             return opened.stream.Offset() - before;
         };
-        const uint32_t once = applies ? ByFamily(24, 0) : 0;
+        const uint32_t once = applies ? 24 : 0;
         EXPECT_EQ(bytesFor(SurfaceFormat::R8G8B8A8_UNORM), 0);
         EXPECT_EQ(bytesFor(SurfaceFormat::R8G8B8A8_UNORM), 0);
         EXPECT_EQ(bytesFor(SurfaceFormat::R8G8B8A8_UINT), once);

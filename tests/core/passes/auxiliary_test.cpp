@@ -13,11 +13,11 @@ protected:
     OpenedDevice opened;
     host::Device& device = opened.device;
 
-    D3D10DDI_HRESOURCE Cleared(const host::Texture& texture) {
+    D3D10DDI_HRESOURCE Cleared(const host::Texture& texture, DXGI_FORMAT format = {}) {
         const auto target = device.Create(texture);
         const std::vector<D3D10_DDI_RECT> all = {{0, 0, 1000, 1000}};
         for (UINT mip = 0; mip < texture.mips; ++mip) {
-            const auto view = device.Create(host::RenderTargetView{.resource = target, .mip = mip});
+            const auto view = device.Create(host::RenderTargetView{.resource = target, .format = format, .mip = mip});
             device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, kGreen.data(), all.data(), 1);
         }
         return target;
@@ -46,6 +46,20 @@ TEST_F(SUITE(AuxiliarySurfaces), AreSettledBeforeTheirTexelsMove) {
     const auto texels = device.Contents(target);
     EXPECT_EQ(std::ranges::count(texels, kGreenTexel), 8 * 4);
     EXPECT_EQ(texels[5 * 40 + 3], kGreenTexel);
+}
+
+TEST_F(SUITE(AuxiliarySurfaces), AreSettledForFormatsThatNoTargetHas) {
+    constexpr uint32_t kGreenIn10Bits = 0xC00FFC00;
+    const auto target =
+        Cleared({.width = 40, .height = 20, .format = DXGI_FORMAT_R10G10B10A2_TYPELESS, .bind = kTarget | kSampled},
+                DXGI_FORMAT_R10G10B10A2_UNORM);
+    for (const auto& [format, isSettled] :
+         {std::pair{DXGI_FORMAT_R10G10B10A2_UNORM, false}, {DXGI_FORMAT_R10G10B10_XR_BIAS_A2_UNORM, true}}) {
+        const auto view = device.Create(host::ShaderResourceView{.resource = target, .format = format});
+        EXPECT_EQ(SettleForSampling(opened.core, *ResourceFrom(target), *ViewFrom<ShaderResourceView>(view)), S_OK);
+        device.Finish();
+        EXPECT_EQ(device.Contents(target)[0] == kGreenIn10Bits, isSettled);
+    }
 }
 
 TEST_F(SUITE(AuxiliarySurfaces), CountNoMoreWhenAllTexelsAreOverwritten) {

@@ -44,7 +44,10 @@ void ShowMemory(const Device& device, Resource& resource, View& view) {
     if (type == SurfaceType::Buffer) return state.Take<surface::kMemoryControl>(resource.surfaceState);
     if (isStencil) return DescribeStencil(device, *view.memory, state);
     state.TakeMemoryFrom(resource.surfaceState);
-    state.TakeAuxiliaryFrom(resource.surfaceState);
+    constexpr uint32_t kCanBeTarget = 2;
+    // Samplers read compressed texels only in formats that the render pipeline could have written.
+    const bool isKnown = !resource.aux.compressed || FormatOf(view.format).support & kCanBeTarget;
+    state.TakeAuxiliaryFrom(isKnown ? resource.surfaceState : SurfaceState());
 }
 
 namespace {

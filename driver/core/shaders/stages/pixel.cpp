@@ -46,7 +46,7 @@ PixelStage StageOf(const Device& device, const PlacedProgram& placed) {
             .keepDenormals = false,
             .scratchBytes = program.scratchPerThread,
             .pushConstants = !program.pushed.empty() || !program.immediateConstants.empty() ||
-                             program.wantsDriverConstant || program.usesUavTable,
+                             program.wantsDriverConstant || program.usesUavTable || PixelsNeedConstants(device),
             .positionOffset = kPositionOffset[program.positionOffset]};
 }
 
@@ -153,6 +153,10 @@ uint64_t Threads(const Device& device, const CompiledProgram& program) {
 }
 
 }  // namespace
+
+bool PixelsNeedConstants(const Device& device) {
+    return kFamily == Family::Kin9 && device.info.Has(adapter_info::kNoEmptyPixelConstants);
+}
 
 const StageParts kPixelParts = {kUnbound, 1, 4, Prepare, Note, Fit, Threads};
 

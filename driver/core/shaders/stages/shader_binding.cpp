@@ -12,7 +12,6 @@
 #include "driver/core/shaders/stages/scratch.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/stage_traits.h"
-#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -69,7 +68,7 @@ void PushConstantsOf(Device& device, Stage stage, const PlacedProgram* program) 
         const auto* const pixel = program ? &program->As<CompiledPixelProgram>() : nullptr;
         pushed.driverCount = pixel && pixel->wantsDriverConstant;
         pushed.describedUavs = pixel && pixel->usesUavTable ? pixel->usedUavs : 0;
-        pushed.needsAny = pixel && device.info.Has(adapter_info::kNoEmptyPixelConstants);
+        pushed.needsAny = pixel && PixelsNeedConstants(device);
     }
     device.marks.driverConstantsDirty |= MaskOf(stage);
     device.marks.cbRangesDirty |= MaskOf(stage);

@@ -68,6 +68,9 @@ inline const StageParts& PartsOf(Stage stage) {
 }
 extern const StageParts kPixelParts, kVertexParts, kGeometryParts, kHullParts, kDomainParts;
 
+// Pixel stages of some adapters hang without any constants.
+bool PixelsNeedConstants(const Device& device);
+
 // A geometry program's output may be drawn as rectangles while other state allows it. Says whether that has changed.
 bool FitRectangles(const Device& device, PlacedProgram& program);
 

@@ -1,0 +1,71 @@
+// Commands that only some adapters need, or need again and again.
+#include "kernel_driver/adapter_fields.h"
+#include "tests/device_test.h"
+#include "tests/drawing.h"
+
+namespace {
+
+using namespace adapter_info;
+
+class AdapterNeeds : public testing::TestWithParam<Family> {};
+ON_BOTH_FAMILIES(AdapterNeeds);
+
+void DrawAgain(Drawing& on) {
+    on.device.Draw(6, 0);
+}
+
+void SampleInTwoFormats(Drawing& on) {
+    const auto texture = on.device.Create(
+        host::Texture{.width = 8, .height = 8, .format = DXGI_FORMAT_R8G8B8A8_TYPELESS, .bind = kSampled});
+    on.SetShaders(kPassPosition, kTexelsOfTexture);
+    for (const DXGI_FORMAT format : {DXGI_FORMAT_R8G8B8A8_UNORM, DXGI_FORMAT_R8G8B8A8_UNORM_SRGB}) {
+        const auto view = on.device.Create(host::ShaderResourceView{.resource = texture, .format = format});
+        on.device.PsSetShaderResources(0, 1, &view);
+        on.device.Draw(6, 0);
+    }
+}
+
+void Compute(Drawing& on) {
+    on.device.CsSetShader(on.device.Create(ShaderFromText("cs_5_0\n dcl_thread_group 1, 1, 1\n ret")));
+    for (int i = 0; i < 3; ++i) on.device.Dispatch(1, 1, 1);
+}
+
+size_t CountIn(const AdapterInfo& info, void (*work)(Drawing&), std::string_view command) {
+    host::Adapter adapter(info);
+    host::Device device(adapter);
+    Drawing drawing(device, 8, 8);
+    drawing.SetShaders(kPassPosition, kWhitePixels);
+    drawing.SetRectangle(-1, 1, 1, -1);
+    device.Finish();
+    adapter.kernel.KeepSubmissions();
+    work(drawing);
+    device.Finish();
+    size_t count = 0;
+    for (const host::Submission& batch : adapter.kernel.TakeSubmissions())
+        for (size_t at = 0; (at = batch.text.find(command, at)) != std::string::npos; ++at) ++count;
+    return count;
+}
+
+TEST_P(AdapterNeeds, AreMet) {
+    const struct {
+        AdapterBit need;
+        void (*work)(Drawing&);
+        std::string_view command;  // or what it says
+        size_t more;               // than on others
+        bool onlyKin9 = false;
+    } kCases[] = {
+        {kNoEmptyPixelConstants, DrawAgain, "push constants", 1, true},
+        {kFormatChangeInvalidates, SampleInTwoFormats, "texture invalidate", 1},
+        {kPreemptAfterCompute, Compute, "MI_ARB_CHECK", 3, true},
+    };
+    for (const auto& [need, work, command, more, onlyKin9] : kCases) {
+        SCOPED_TRACE(command);
+        AdapterInfo info = InfoWith(GetParam(), {kHardwareBindingTables});
+        const size_t usual = CountIn(info, work, command);
+        info.Set(need);
+        const bool isMet = !onlyKin9 || GetParam() == Family::Kin9;
+        EXPECT_GE(CountIn(info, work, command), usual + (isMet ? more : 0));
+    }
+}
+
+}  // namespace
