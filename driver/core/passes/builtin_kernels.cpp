@@ -5,6 +5,7 @@ namespace CORE {
 const BuiltinKernel kClearTargetKernel = KernelOf<KernelNumber::ClearTarget, 0, 64>();
 const BuiltinKernel kWriteDepthStencilKernel = KernelOf<KernelNumber::WriteDepthStencil, 0, 64>();
 const BuiltinKernel kCopyTexelsKernel = KernelOf<KernelNumber::CopyTexels, 64, 64, 192>();
+const BuiltinKernel kCopySamplesKernel = KernelOf<KernelNumber::CopySamples, 128, 128>();
 const BuiltinKernel kJoinDepthStencilKernel = KernelOf<KernelNumber::JoinDepthStencil, 192, 128>();
 
 const BuiltinKernel kReduceTexelsKernel = KernelOf<KernelNumber::ReduceTexels, 64, 64>();

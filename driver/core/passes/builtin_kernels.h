@@ -27,6 +27,7 @@ struct BuiltinKernel {
 extern const BuiltinKernel kClearTargetKernel;
 extern const BuiltinKernel kWriteDepthStencilKernel;
 extern const BuiltinKernel kCopyTexelsKernel;
+extern const BuiltinKernel kCopySamplesKernel;
 extern const BuiltinKernel kJoinDepthStencilKernel;
 extern const BuiltinKernel kReduceTexelsKernel;
 extern const BuiltinKernel kReduceSlicesKernel;

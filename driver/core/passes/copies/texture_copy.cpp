@@ -33,10 +33,11 @@ PassRectangle RectangleOfAreas(const CopySide& to, const CopySide& from, const C
 // memory past the caches of targets.
 template <class Surfaces>
 HRESULT Draw(Device& device, const CopySide& to, const PassRectangle& rectangle, uint32_t slices, Surfaces surfaces,
-             const BuiltinKernel& kernel = kCopyTexelsKernel) {
+             const BuiltinKernel* kernel = nullptr) {
     const ResourceDesc& desc = to.resource.desc;
+    if (!kernel) kernel = desc.sampleCount > 1 ? &kCopySamplesKernel : &kCopyTexelsKernel;
     InternalPass pass(device,
-                      {.kernel = kernel,
+                      {.kernel = *kernel,
                        .commands = desc.sampleCount > 1 ? kCopyingSamples : kCopying,
                        .width = static_cast<uint32_t>(rectangle.right),
                        .height = static_cast<uint32_t>(rectangle.bottom),
@@ -129,7 +130,7 @@ HRESULT PutTogether(Device& device, const CopySide& to, const CopySide& from, co
         return std::array{Written(device, to, slice, 0, IsWide(to) ? RawTexelsOf(8) : RawTexelsOf(4)),
                           Read(device, from, slice, 0, RawTexelsOf(4)), Read(device, from, slice, 1, RawTexelsOf(1))};
     };
-    return Draw(device, to, rectangle, extent.depth, surfaces, kJoinDepthStencilKernel);
+    return Draw(device, to, rectangle, extent.depth, surfaces, &kJoinDepthStencilKernel);
 }
 
 }  // namespace
