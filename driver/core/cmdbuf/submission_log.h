@@ -27,23 +27,17 @@ enum class AllocationTag : uint8_t {
     NewScratch = 17,
     GrownScratch = 18,
     DataBlob = 26,
-    SecondDataBlob = 27,
 };
 
 // What went wrong without being an error of the application.
 enum class DriverEvent : uint16_t {
     NoStencil = 2,
-    DepthStencilClearUnsupported = 3,
-    TargetClearInvalid = 4,
     ClearUnsupported = 5,
-    UnknownDisplayPipe = 6,
     MissingWidthVariant = 14,
     OldScratchReleased = 15,
     ScratchFailed = 16,
-    SourceCopyFailed = 22,
     TooManySlices = 23,
     SharedPoolResized = 25,
-    ShaderSourceCopyFailed = 29,
     InvalidSimdSize = 30,
 };
 

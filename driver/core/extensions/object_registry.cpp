@@ -3,15 +3,14 @@
 namespace CORE {
 
 void Registration::Leave() {
-    const std::scoped_lock lock(registry_->mutex_);
-    registry_->objects_.erase(number_);
+    const std::scoped_lock lock(entry_->registry.mutex_);
+    entry_->registry.objects_.erase(entry_->number);
 }
 
 bool ObjectRegistry::Add(uint64_t number, const void* object, Registration& registration) {
     const std::scoped_lock lock(mutex_);
     if (number == 0 || !objects_.emplace(number, object).second) return false;
-    registration.registry_ = this;
-    registration.number_ = number;
+    registration.entry_.emplace(Registration::Entry{*this, number});
     return true;
 }
 

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <optional>
 
 namespace CORE {
 
@@ -18,16 +19,19 @@ public:
     Registration(const Registration&) {}
     Registration& operator=(const Registration&) { return *this; }
     ~Registration() {
-        if (registry_) [[unlikely]]
+        if (entry_) [[unlikely]]
             Leave();
     }
 
 private:
     friend ObjectRegistry;
+    struct Entry {
+        ObjectRegistry& registry;
+        uint64_t number;
+    };
     void Leave();
 
-    ObjectRegistry* registry_ = nullptr;
-    uint64_t number_ = 0;
+    std::optional<Entry> entry_;
 };
 
 // For all threads that create objects.

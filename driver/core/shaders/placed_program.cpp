@@ -94,22 +94,14 @@ HRESULT UploadKernels(Device& device, std::span<const ProgramToPlace> programs, 
     return S_OK;
 }
 
-HRESULT PlaceData(Device& device, AllocationTag tag, uint32_t size, const void* contents, ProgramData& data) {
-    if (size == 0) return S_OK;
-    const HRESULT hr = CreateInternalAllocation(device, AllocationKind::DataBlob, size, data.memory, contents);
+HRESULT PlaceData(Device& device, std::span<const std::byte> contents, ProgramData& data) {
+    if (contents.empty()) return S_OK;
+    const auto size = static_cast<uint32_t>(contents.size());
+    const HRESULT hr = CreateInternalAllocation(device, AllocationKind::DataBlob, size, data.memory, contents.data());
     if (Failed(hr)) return hr;
-    TagAllocation(device, data.memory, tag);
+    TagAllocation(device, data.memory, AllocationTag::DataBlob);
     data.surface = DataBuffer(size, MemoryControl(device, data.memory));
     return S_OK;
-}
-
-HRESULT PlaceDataOf(Device& device, const ProgramToPlace& place) {
-    const auto& constants = place.compiled.immediateConstants;
-    const HRESULT hr = PlaceData(device, AllocationTag::DataBlob, static_cast<uint32_t>(constants.size()),
-                                 constants.data(), place.program.immediateConstants);
-    if (Failed(hr)) return hr;
-    return PlaceData(device, AllocationTag::SecondDataBlob, place.compiled.interfaceDataSize, nullptr,
-                     place.program.interfaceData);
 }
 
 // --- the binding table -----------------------------------------------------------------------------------------------
@@ -140,7 +132,8 @@ uint32_t ReachOf(const Device& device, const CompiledProgram& program) {
 HRESULT PlacePrograms(Device& device, std::span<const ProgramToPlace> programs, GpuAllocation& memory) {
     if (const HRESULT hr = UploadKernels(device, programs, memory); Failed(hr)) return hr;
     for (const ProgramToPlace& place : programs) {
-        if (const HRESULT hr = PlaceDataOf(device, place); Failed(hr)) return hr;
+        const HRESULT hr = PlaceData(device, place.compiled.immediateConstants, place.program.immediateConstants);
+        if (Failed(hr)) return hr;
         place.program.compiled = &place.compiled;
         place.program.memory = &memory;
         place.program.reachedBlocks = ReachOf(device, place.compiled);

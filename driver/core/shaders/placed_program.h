@@ -34,7 +34,6 @@ struct PlacedProgram {
     std::array<uint32_t, 3> offsets{};                // of each kernel in there, multiples of 64
     uint32_t widths = kLanes8 | kLanes16 | kLanes32;  // pixel: kernels that may run, of those that there are
     ProgramData immediateConstants;
-    ProgramData interfaceData;  // written when the shader is bound with class instances
     StageCommands commands;
     uint32_t reachedBlocks = 0;  // of its binding table
     bool isLogged = false;       // LogKernels
