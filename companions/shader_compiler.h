@@ -65,7 +65,7 @@ struct ShaderRequest {
     std::array<uint32_t, 4> customWords{};
 };
 
-// How a shader is compiled. Equal source and options give equal programs, so both make the key of the cache; the three
+// How a shader is compiled. Equal source and options give equal programs, so both make the key of the cache; the two
 // fields at the end don't count.
 struct CompileOptions {
     enum class Effort : uint32_t { Full = 0, Second = 1, Quick = 3 };
@@ -268,6 +268,7 @@ struct CompiledPixelProgram : CompiledProgram {
     bool discards = false;
     uint32_t earlyDepthStencil = 0;    // 0 as the state allows, 1 after the kernel, 2 before it
     uint32_t dependsOnRasterizer = 0;  // must be bound again when the rasterizer state changes
+    uint32_t secondEntry = 0;          // Kin9: bytes to where some adapters begin each kernel, a multiple of 64
     bool fixedWidths = false;          // compiling it for other widths gains nothing
     bool profilerFlag = false;
     bool keepsEffort = false;  // a quick compile that is as good as a full one

@@ -69,6 +69,7 @@ inline constexpr AdapterBit kStartRegister7004Bit6{832, 31};
 inline constexpr AdapterBit kDummyMediaState{836, 3};
 inline constexpr AdapterBit kTiledResources{852, 21};
 inline constexpr AdapterBit kSecondNullSurface{936, 24};
+inline constexpr AdapterBit kNoEmptyPixelConstants{948, 30};  // Kin9: pixel stages hang without any
 inline constexpr AdapterBit kGatherPool{960, 25};
 inline constexpr AdapterBit kStartRegister7300Also{960, 27};
 inline constexpr AdapterBit kStartRegister7308{960, 28};
@@ -100,7 +101,7 @@ inline constexpr uint16_t kFreeFlags = 4488;                         // a new fl
 inline constexpr AdapterBit kSmallNormalisedFormats{kFreeFlags, 0};  // Kin11: need surface states of their own
 inline constexpr AdapterBit kNoSampledHierarchicalDepth{kFreeFlags, 1};  // samplers read the depth surface alone
 inline constexpr AdapterBit kHierarchicalDepth16Only{kFreeFlags, 2};     // samplers know it for D16_UNORM alone
-inline constexpr AdapterBit kFormatChangeInvalidates{kFreeFlags, 3};     // the texture cache, for internal passes
+inline constexpr AdapterBit kFormatChangeInvalidates{kFreeFlags, 3};     // the texture cache, of what is read
 inline constexpr AdapterBit kTallCaptures{kFreeFlags, 5};                // their height is a multiple of 32
 inline constexpr AdapterBit kFarCompressedStencil{kFreeFlags, 6};        // its depth lies at a multiple of 2 MiB
 inline constexpr AdapterBit kGuardsVertexBuffers{kFreeFlags, 7};         // by a page behind them
@@ -120,7 +121,6 @@ inline constexpr AdapterBit kNoClampBeforeFloatBlend{kFreeFlags, 24};   // into 
 inline constexpr AdapterBit kRoundsUOfMirrorsOnly{kFreeFlags, 25};      // texture addresses
 inline constexpr AdapterBit kLinksPipelines{kFreeFlags, 27};            // their stages are compiled once more, together
 
-inline constexpr AdapterBit kNoEmptyPixelConstants{kFreeFlags, 28};      // Kin9: pixel stages hang without any
 inline constexpr AdapterBit kResendsSmallVertexEntries{kFreeFlags, 30};  // Kin9: of the geometry stage
 
 inline constexpr uint16_t kMoreFreeFlags = 4492;
@@ -131,6 +131,10 @@ inline constexpr AdapterBit kPacesPresents{kMoreFreeFlags, 3};             // wh
 inline constexpr AdapterBit kSamplesNoClearedBlocks{kMoreFreeFlags, 4};    // of any colour
 inline constexpr AdapterBit kClearsBlocksToZeroOrOne{kMoreFreeFlags, 5};   // in every channel
 inline constexpr AdapterBit kClearsSamplesToZeroOrOne{kMoreFreeFlags, 6};  // the same, of multisampled targets
+inline constexpr AdapterBit kBlendsWithoutTargets{kMoreFreeFlags, 7};      // pixels that write to views alone
+inline constexpr AdapterBit kResendsDepthRange{kMoreFreeFlags, 8};         // with tests of stencil alone
+inline constexpr AdapterBit kResendsViews{kMoreFreeFlags, 9};              // with each program that reads any
+inline constexpr AdapterBit kEntersPixelsLate{kMoreFreeFlags, 10};         // Kin9: their kernels have a second entry
 
 inline constexpr AdapterField<uint32_t> kSliceLayout{4496};
 inline constexpr AdapterField<uint32_t> kUnitsPerSlice{4500};

@@ -69,8 +69,8 @@ DepthStencilSurfaces RelocateDepthStencil(Device& device, Resource& resource, De
 }
 
 void InvalidateForFormat(Device& device, Resource& resource, SurfaceFormat format) {
-    const bool changed = resource.passFormat && *resource.passFormat != format;
-    resource.passFormat = format;
+    const bool changed = resource.readFormat && *resource.readFormat != format;
+    resource.readFormat = format;
     if (changed) EmitBarrier(device, Barrier::TextureInvalidate);
 }
 

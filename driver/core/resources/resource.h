@@ -169,7 +169,7 @@ struct alignas(16) Resource {
     uint32_t currentOffset = 0;  // of the slot that the GPU reads, in the buffer's memory
     DiscardRing ring;
 
-    std::optional<SurfaceFormat> passFormat;  // in which an internal pass last sampled it
+    std::optional<SurfaceFormat> readFormat;  // in which it was last sampled, where the texture cache has to know
 
     // The channels of all its texels, when they are known to be equal.
     std::optional<std::array<uint32_t, 4>> onlyTexel;

@@ -88,7 +88,8 @@ constexpr SpaceNeed kNeed{
 };
 
 bool HasWritableTarget(const PipelineFacts& facts, const BlendState& state) {
-    return (facts.pixelOutputs & facts.boundTargets) != 0 && (facts.pixelOutputs & state.writableTargets) != 0;
+    return facts.blendsWithoutTargets ||
+           ((facts.pixelOutputs & facts.boundTargets) != 0 && (facts.pixelOutputs & state.writableTargets) != 0);
 }
 
 // Some adapters must not clamp what is blended into R11G11B10_FLOAT.

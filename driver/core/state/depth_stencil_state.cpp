@@ -3,6 +3,7 @@
 #include "driver/core/hardware/commands/state_pointers.h"
 #include "driver/core/state/pipeline_facts.h"
 #include "driver/core/state/state_creation.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -100,6 +101,7 @@ HRESULT Translate(Device&, const D3D10_DDI_DEPTH_STENCIL_DESC& given, DepthStenc
     state.writesStencilAtZero = tests.stencilWrite && WritesStencil(given, Reference::Zero);
     state.writesStencilAtFull = tests.stencilWrite && WritesStencil(given, Reference::Full);
     state.usesDepthStencil = tests.depthTest || tests.depthWrite || tests.stencilTest;
+    state.testsStencilAlone = tests.stencilTest && !tests.depthTest;
     return S_OK;
 }
 
@@ -138,6 +140,8 @@ void DDI_CALL SetDepthStencilState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HDEPTHSTEN
     device.commands.stream.WriteReady(tests);
 
     device.facts.usesDepthStencil.Set(device.marks.stateDirty, state->usesDepthStencil, device.facts.makesRectangles);
+    if (state->testsStencilAlone && device.info.Has(adapter_info::kResendsDepthRange))
+        device.marks.stateDirty |= MaskOf(StateGroup::Viewports);
     device.marks.Sent(StateGroup::DepthStencil);
 }
 

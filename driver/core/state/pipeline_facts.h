@@ -39,7 +39,8 @@ struct PipelineFacts {
     Fact<bool, StateGroup::Rasterizer> interpolatesLinearly;  // the pixel shader, some input without perspective
     Fact<bool, StateGroup::Rasterizer> choosesSlice;          // the last stage before the rasterizer
     Fact<bool, StateGroup::Rasterizer, StateGroup::Viewports, StateGroup::Scissors> choosesViewport;  // the same
-    Fact<uint8_t, StateGroup::Blend> pixelOutputs;  // targets that the pixel shader writes, one bit each
+    Fact<uint8_t, StateGroup::Blend> pixelOutputs;       // targets that the pixel shader writes, one bit each
+    Fact<bool, StateGroup::Blend> blendsWithoutTargets;  // it writes views alone, on adapters that blend all the same
 
     Fact<uint8_t, StateGroup::Topology> patchPoints;  // that the hull shader reads, where the topology has to fit; or 0
 

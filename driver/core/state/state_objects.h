@@ -25,6 +25,7 @@ struct alignas(16) DepthStencilState {
     bool writesStencilAtZero = false;
     bool writesStencilAtFull = false;
     bool usesDepthStencil = false;
+    bool testsStencilAlone = false;
     Registration registration;
 };
 

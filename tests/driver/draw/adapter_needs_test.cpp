@@ -14,15 +14,44 @@ void DrawAgain(Drawing& on) {
     on.device.Draw(6, 0);
 }
 
-void SampleInTwoFormats(Drawing& on) {
+void TestStencilAlone(Drawing& on) {
+    on.device.Draw(6, 0);
+    on.device.SetDepthStencilState(on.device.Create(D3D10_DDI_DEPTH_STENCIL_DESC{.StencilEnable = TRUE}), 0);
+    on.device.Draw(6, 0);
+}
+
+void WriteViewsAlone(Drawing& on) {
+    const auto buffer = on.device.Create(host::Buffer{.size = 16, .bind = kAccessed});
+    const auto view =
+        on.device.Create(host::UnorderedAccessView{.resource = buffer, .format = DXGI_FORMAT_R32_UINT, .count = 4});
+    on.device.SetRenderTargets(nullptr, 0, 8, {}, &view, nullptr, 0, 1, 0, 1);
+    on.SetShaders(kPassPosition, R"(
+        ps_5_0
+        dcl_uav_typed_buffer (uint,uint,uint,uint) u0
+        store_uav_typed u0.xyzw, l(0, 0, 0, 0), l(1, 1, 1, 1)
+        ret
+    )");
+    on.device.Draw(6, 0);
+}
+
+// Twice with the same texture, and another shader or another view of it.
+void SampleTwice(Drawing& on, bool inOtherFormat) {
     const auto texture = on.device.Create(
         host::Texture{.width = 8, .height = 8, .format = DXGI_FORMAT_R8G8B8A8_TYPELESS, .bind = kSampled});
-    on.SetShaders(kPassPosition, kTexelsOfTexture);
     for (const DXGI_FORMAT format : {DXGI_FORMAT_R8G8B8A8_UNORM, DXGI_FORMAT_R8G8B8A8_UNORM_SRGB}) {
-        const auto view = on.device.Create(host::ShaderResourceView{.resource = texture, .format = format});
-        on.device.PsSetShaderResources(0, 1, &view);
+        if (inOtherFormat || format == DXGI_FORMAT_R8G8B8A8_UNORM) {
+            const auto view = on.device.Create(host::ShaderResourceView{.resource = texture, .format = format});
+            on.device.PsSetShaderResources(0, 1, &view);
+        }
+        on.SetShaders(kPassPosition, kTexelsOfTexture);
         on.device.Draw(6, 0);
     }
+}
+void SampleWithTwoShaders(Drawing& on) {
+    SampleTwice(on, false);
+}
+void SampleInTwoFormats(Drawing& on) {
+    SampleTwice(on, true);
 }
 
 void Compute(Drawing& on) {
@@ -55,6 +84,10 @@ TEST_P(AdapterNeeds, AreMet) {
         bool onlyKin9 = false;
     } kCases[] = {
         {kNoEmptyPixelConstants, DrawAgain, "push constants", 1, true},
+        {kEntersPixelsLate, DrawAgain, "kills pixels", 1, true},
+        {kBlendsWithoutTargets, WriteViewsAlone, "writable target", 1},
+        {kResendsDepthRange, TestStencilAlone, "3DSTATE_VIEWPORT_STATE_POINTERS_CC", 1},
+        {kResendsViews, SampleWithTwoShaders, "index = 16", 1},
         {kFormatChangeInvalidates, SampleInTwoFormats, "texture invalidate", 1},
         {kPreemptAfterCompute, Compute, "MI_ARB_CHECK", 3, true},
     };

@@ -61,7 +61,7 @@ inline constexpr uint32_t kPerspectivePixel = 1;  // the barycentric mode that c
 struct WmState {
     bool application = false;  // else an internal pass, or no pixel shader
     bool depthClear = false;
-    uint32_t earlyDepth = 0;    // of the compiled program; 2 with interface linkage
+    uint32_t earlyDepth = 0;    // as in compiled programs
     uint32_t positionZw = 0;    // kPositionZw
     uint32_t barycentrics = 0;  // one bit for each of six modes
 

@@ -35,6 +35,7 @@ struct FormatInfo {
         return static_cast<uint32_t>(std::ranges::count_if(channelBits, [](uint8_t bits) { return bits != 0; }));
     }
     constexpr bool IsBlockCompressed() const { return blockHeight > 1; }
+    constexpr bool CanBeTarget() const { return support & 2; }
 
     // Whether a texel is made of small normalised integers only. Typeless formats count, 10-bit channels don't.
     constexpr bool HasPlainChannels() const {

@@ -44,9 +44,8 @@ void ShowMemory(const Device& device, Resource& resource, View& view) {
     if (type == SurfaceType::Buffer) return state.Take<surface::kMemoryControl>(resource.surfaceState);
     if (isStencil) return DescribeStencil(device, *view.memory, state);
     state.TakeMemoryFrom(resource.surfaceState);
-    constexpr uint32_t kCanBeTarget = 2;
     // Samplers read compressed texels only in formats that the render pipeline could have written.
-    const bool isKnown = !resource.aux.compressed || FormatOf(view.format).support & kCanBeTarget;
+    const bool isKnown = !resource.aux.compressed || FormatOf(view.format).CanBeTarget();
     state.TakeAuxiliaryFrom(isKnown ? resource.surfaceState : SurfaceState());
 }
 

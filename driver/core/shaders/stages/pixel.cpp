@@ -25,20 +25,24 @@ uint32_t WidthsOf(const PlacedProgram& placed) {
 }
 
 // A single kernel comes first. Of several, 8 lanes come first, then 32, then 16.
-std::array<PixelKernel, 3> KernelsOf(const PlacedProgram& placed, uint32_t widths) {
+std::array<PixelKernel, 3> KernelsOf(const PlacedProgram& placed, uint32_t widths, uint32_t entry) {
     constexpr std::array<uint8_t, 3> kPlaces = {0, 2, 1};  // by width
     std::array<PixelKernel, 3> kernels{};
     for (size_t width = 0; width < kPlaces.size(); ++width)
         if (widths >> width & 1)
             kernels[std::has_single_bit(widths) ? 0 : kPlaces[width]] = {
-                AddressOf(*placed.memory, placed.offsets[width]), placed.compiled->kernels[width].grfStart};
+                AddressOf(*placed.memory, placed.offsets[width] + entry), placed.compiled->kernels[width].grfStart};
     return kernels;
+}
+
+bool EntersLate(const Device& device) {
+    return kFamily == Family::Kin9 && device.info.Has(adapter_info::kEntersPixelsLate);
 }
 
 PixelStage StageOf(const Device& device, const PlacedProgram& placed) {
     const auto& program = placed.As<CompiledPixelProgram>();
     const uint32_t widths = WidthsOf(placed);
-    return {.kernels = KernelsOf(placed, widths),
+    return {.kernels = KernelsOf(placed, widths, EntersLate(device) ? program.secondEntry : 0),
             .widths = widths,
             .lastThread = LastThread(device, program),
             .singleProgramFlow = kSingleProgramFlow[program.programFlow],
@@ -50,12 +54,12 @@ PixelStage StageOf(const Device& device, const PlacedProgram& placed) {
             .positionOffset = kPositionOffset[program.positionOffset]};
 }
 
-PixelStageExtra ExtraOf(const CompiledPixelProgram& program) {
+PixelStageExtra ExtraOf(const Device& device, const CompiledPixelProgram& program) {
     uint32_t flags = 0;
     for (size_t i = 0; i < program.moreFlags.size(); ++i) flags |= uint32_t{program.moreFlags[i]} << i;
     return {.inputs = program.attributeCount != 0,
             .perSample = program.perSample,
-            .killsPixels = program.discards,
+            .killsPixels = program.discards || EntersLate(device),
             .writesNoTarget = program.writtenTargets == 0,
             .writesOutputMask = program.writesCoverage,
             .writesStencil = program.writesStencil,
@@ -89,7 +93,7 @@ AttributeSwizzle SwizzleOf(const CompiledPixelProgram& program) {
 
 void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
     const auto& program = placed.As<CompiledPixelProgram>();
-    commands.Write(StageOf(device, placed), ExtraOf(program),
+    commands.Write(StageOf(device, placed), ExtraOf(device, program),
                    WmState{.application = true,
                            .earlyDepth = program.earlyDepthStencil,
                            .positionZw = kPositionZw[program.positionZw],
@@ -108,6 +112,9 @@ void Note(Device& device, const CompiledProgram* program) {
     device.facts.interpolatesLinearly.Set(stateDirty, pixel && pixel->barycentricModes >> kModesWithPerspective);
     device.facts.pixelOutputs.Set(stateDirty, pixel ? static_cast<uint8_t>(pixel->writtenTargets) : 0);
     device.facts.pixelsDependOnCulling = pixel && pixel->dependsOnRasterizer;
+    const bool writesViewsAlone = pixel && pixel->writtenTargets == 0 && pixel->writesUavs;
+    device.facts.blendsWithoutTargets.Set(stateDirty,
+                                          writesViewsAlone && device.info.Has(adapter_info::kBlendsWithoutTargets));
 }
 
 // Pixels that blending won't show can be left out, unless leaving them out changes more than colours.

@@ -12,6 +12,7 @@
 #include "driver/core/shaders/stages/scratch.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/stage_traits.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -74,6 +75,13 @@ void PushConstantsOf(Device& device, Stage stage, const PlacedProgram* program) 
     device.marks.cbRangesDirty |= MaskOf(stage);
 }
 
+// Some adapters forget them.
+void SendViewsAgain(Device& device, Stage stage, const PlacedProgram* program) {
+    if (!device.info.Has(adapter_info::kResendsViews) || !program) return;
+    const bool readsAny = program->compiled->usedViews != std::array<uint32_t, 4>{};
+    if (readsAny) device.marks.stateDirty |= AllOf(TraitsOf(stage).resources);
+}
+
 // --- a stage ---------------------------------------------------------------------------------------------------------
 
 void BindShader(D3D10DDI_HDEVICE hDevice, Stage stage, D3D10DDI_HSHADER hShader, const ClassInstances* instances) {
@@ -96,6 +104,7 @@ void BindShader(D3D10DDI_HDEVICE hDevice, Stage stage, D3D10DDI_HSHADER hShader,
                   instances ? PutInterfaceData(device, stage, bound.program, *instances) : 0);
     SetReach(device, stage, bound.program);
     PushConstantsOf(device, stage, bound.program);
+    SendViewsAgain(device, stage, bound.program);
     device.marks.stageDirty &= ~MaskOf(stage);
 }
 
