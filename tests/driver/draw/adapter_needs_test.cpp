@@ -54,6 +54,24 @@ void SampleInTwoFormats(Drawing& on) {
     SampleTwice(on, true);
 }
 
+void MakeFewVertices(Drawing& on) {
+    for (int i = 0; i < 2; ++i) {
+        on.device.GsSetShader(on.device.Create(ShaderFromText(R"(
+            gs_5_0
+            dcl_input_siv v[3][0].xyzw, position
+            dcl_inputprimitive triangle
+            dcl_stream m0
+            dcl_outputtopology trianglestrip
+            dcl_output_siv o0.xyzw, position
+            dcl_output o1.xyzw
+            dcl_output o2.xyzw
+            dcl_maxout 5
+            ret
+        )")));
+        on.device.Draw(6, 0);
+    }
+}
+
 void Compute(Drawing& on) {
     on.device.CsSetShader(on.device.Create(ShaderFromText("cs_5_0\n dcl_thread_group 1, 1, 1\n ret")));
     for (int i = 0; i < 3; ++i) on.device.Dispatch(1, 1, 1);
@@ -89,6 +107,7 @@ TEST_P(AdapterNeeds, AreMet) {
         {kResendsDepthRange, TestStencilAlone, "3DSTATE_VIEWPORT_STATE_POINTERS_CC", 1},
         {kResendsViews, SampleWithTwoShaders, "index = 16", 1},
         {kFormatChangeInvalidates, SampleInTwoFormats, "texture invalidate", 1},
+        {kResendsSmallVertexEntries, MakeFewVertices, "3DSTATE_URB_GS", 1, true},
         {kPreemptAfterCompute, Compute, "MI_ARB_CHECK", 3, true},
     };
     for (const auto& [need, work, command, more, onlyKin9] : kCases) {

@@ -14,7 +14,7 @@ struct ShaderObject;
 struct BoundShader {
     ShaderObject* shader = nullptr;
     PlacedProgram* program = nullptr;  // null: the stage is off
-    uint32_t vertexEntry = 0;          // of the vertex space, in units
+    uint32_t vertexSlots = 0;          // of an entry in the vertex space
 };
 
 struct BoundShaders {

@@ -11,7 +11,6 @@
 #include "driver/core/shaders/stages/vertex_space.h"
 #include "driver/core/stage_traits.h"
 #include "driver/core/state/pipeline_facts.h"
-#include "kernel_driver/adapter_fields.h"
 
 #include <bit>
 
@@ -74,14 +73,6 @@ bool CountsInstances(const CompiledProgram& program) {
     return vertex.dependsOnInstancing || vertex.hasVertexOption;
 }
 
-// Small entries of the geometry stage have to be set up again on some adapters, whatever they were before.
-bool NeedsVertexSpace(const Device& device, Stage stage, uint32_t before, uint32_t now) {
-    constexpr uint32_t kSmallEntry = 8;
-    if (before != now) return true;
-    return kFamily == Family::Kin9 && stage == Stage::Geometry && now != 0 && now < kSmallEntry &&
-           device.info.Has(adapter_info::kResendsSmallVertexEntries);
-}
-
 void NoteProgram(Device& device, Stage stage) {
     BoundShaders& shaders = device.shaders;
     BoundShader& bound = shaders.At(stage);
@@ -91,8 +82,8 @@ void NoteProgram(Device& device, Stage stage) {
     SetBit(shaders.countInstances, stage, program && CountsInstances(*program));
     PartsOf(stage).note(device, program);
 
-    const uint32_t entry = program ? VertexEntryOf(*program) : 0;
-    if (NeedsVertexSpace(device, stage, std::exchange(bound.vertexEntry, entry), entry))
+    const uint32_t slots = program ? VertexSlotsOf(*program) : 0;
+    if (ChangesVertexSpace(device, stage, std::exchange(bound.vertexSlots, slots), slots))
         device.marks.urbDirty |= MaskOf(stage);
 }
 

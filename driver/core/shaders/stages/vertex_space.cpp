@@ -26,7 +26,17 @@ uint32_t SlotsOf(const CompiledGeometryProgram& program) {
     return 2 * program.controlDataSize + program.maximumVertices * program.vertexSlots + counts;
 }
 
-uint32_t SlotsOf(const CompiledProgram& program) {
+uint32_t UnitsFor(uint32_t slots) {
+    return (slots + kSlotsOfUnit - 1) / kSlotsOfUnit;
+}
+
+uint32_t PiecesFor(uint32_t entries, uint32_t entrySize) {
+    return (entries * entrySize + kUnitsOfPiece - 1) / kUnitsOfPiece;
+}
+
+}  // namespace
+
+uint32_t VertexSlotsOf(const CompiledProgram& program) {
     switch (Stage{static_cast<uint8_t>(program.stage)}) {
         case Stage::Vertex:
             return static_cast<const CompiledVertexProgram&>(program).output.slots;
@@ -41,14 +51,13 @@ uint32_t SlotsOf(const CompiledProgram& program) {
     }
 }
 
-uint32_t PiecesFor(uint32_t entries, uint32_t entrySize) {
-    return (entries * entrySize + kUnitsOfPiece - 1) / kUnitsOfPiece;
-}
-
-}  // namespace
-
-uint32_t VertexEntryOf(const CompiledProgram& program) {
-    return (SlotsOf(program) + kSlotsOfUnit - 1) / kSlotsOfUnit;
+// Some adapters want small entries of the geometry stage to be set up again whenever such a program comes or goes.
+bool ChangesVertexSpace(const Device& device, Stage stage, uint32_t slotsBefore, uint32_t slots) {
+    constexpr uint32_t kMostSmallSlots = 30;
+    const auto isSmall = [](uint32_t entry) { return entry != 0 && entry <= kMostSmallSlots; };
+    if (UnitsFor(slotsBefore) != UnitsFor(slots)) return true;
+    return kFamily == Family::Kin9 && stage == Stage::Geometry && (isSmall(slotsBefore) || isSmall(slots)) &&
+           device.info.Has(adapter_info::kResendsSmallVertexEntries);
 }
 
 // Each stage gets what it can't do without, and an equal part of the rest.
@@ -58,14 +67,14 @@ void DivideVertexSpace(Device& device) {
     uint32_t rest = (given ? given : kDefaultPieces) - kPushConstantPieces;
     uint32_t sharers = 0;
     for (const Stage stage : kSharers) {
-        const uint32_t least = PiecesFor(kEntriesStep, shaders.At(stage).vertexEntry);
+        const uint32_t least = PiecesFor(kEntriesStep, UnitsFor(shaders.At(stage).vertexSlots));
         rest -= std::min(rest, least);
         sharers += least != 0;
     }
 
     uint32_t start = kPushConstantPieces;
     for (const Stage stage : kSharers) {
-        const uint32_t entrySize = shaders.At(stage).vertexEntry;
+        const uint32_t entrySize = UnitsFor(shaders.At(stage).vertexSlots);
         if (entrySize == 0) {
             device.commands.stream.Write(UrbAllocation{.stage = stage, .start = start});
             continue;
