@@ -38,12 +38,13 @@ void WriteViewsAlone(Drawing& on) {
 void SampleTwice(Drawing& on, bool inOtherFormat) {
     const auto texture = on.device.Create(
         host::Texture{.width = 8, .height = 8, .format = DXGI_FORMAT_R8G8B8A8_TYPELESS, .bind = kSampled});
+    std::string text(kTexelsOfTexture);  // longer each time, as equal shaders are one
     for (const DXGI_FORMAT format : {DXGI_FORMAT_R8G8B8A8_UNORM, DXGI_FORMAT_R8G8B8A8_UNORM_SRGB}) {
         if (inOtherFormat || format == DXGI_FORMAT_R8G8B8A8_UNORM) {
             const auto view = on.device.Create(host::ShaderResourceView{.resource = texture, .format = format});
             on.device.PsSetShaderResources(0, 1, &view);
         }
-        on.SetShaders(kPassPosition, kTexelsOfTexture);
+        on.SetShaders(kPassPosition, text += "ret\n");
         on.device.Draw(6, 0);
     }
 }
@@ -55,19 +56,20 @@ void SampleInTwoFormats(Drawing& on) {
 }
 
 void MakeFewVertices(Drawing& on) {
+    std::string text = R"(
+        gs_5_0
+        dcl_input_siv v[3][0].xyzw, position
+        dcl_inputprimitive triangle
+        dcl_stream m0
+        dcl_outputtopology trianglestrip
+        dcl_output_siv o0.xyzw, position
+        dcl_output o1.xyzw
+        dcl_output o2.xyzw
+        dcl_maxout 5
+        ret
+    )";
     for (int i = 0; i < 2; ++i) {
-        on.device.GsSetShader(on.device.Create(ShaderFromText(R"(
-            gs_5_0
-            dcl_input_siv v[3][0].xyzw, position
-            dcl_inputprimitive triangle
-            dcl_stream m0
-            dcl_outputtopology trianglestrip
-            dcl_output_siv o0.xyzw, position
-            dcl_output o1.xyzw
-            dcl_output o2.xyzw
-            dcl_maxout 5
-            ret
-        )")));
+        on.device.GsSetShader(on.device.Create(ShaderFromText(text += "ret\n")));
         on.device.Draw(6, 0);
     }
 }

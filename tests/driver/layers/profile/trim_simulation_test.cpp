@@ -29,7 +29,7 @@ TEST(TrimSimulation, TrimsOnceASecondUntilTheDeviceGoes) {
         while (trims < 1) platform::AdvanceClock(100ms), std::this_thread::yield();
         expectAfter(1s, 3);
         EXPECT_EQ(trims, 3);
-        EXPECT_EQ(simulation.AverageTime(), 500ms);
+        EXPECT_GE(simulation.AverageTime(), 500ms);  // the clock may have gone on during the first
     }
     platform::AdvanceClock(10s);
     EXPECT_EQ(trims, 3);
