@@ -1,6 +1,7 @@
 // Binding against the least that it has to write.
 #include "bench/ratio.h"
 #include "driver/core/device/device.h"
+#include "driver/core/hardware/records/surface_state.h"
 #include "host/runtime/device.h"
 
 #include <cstring>

@@ -36,7 +36,8 @@ struct Scene {
             const auto mapped = device.Map(constants, D3D10_DDI_MAP_WRITE_DISCARD);
             std::memcpy(mapped.pData, values.data(), sizeof values);
             device.Unmap(constants);
-            drawn.DrawOther();
+            device.PsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
+            drawn.Draw();
         }
         device.Flush(0, 0);
     }
