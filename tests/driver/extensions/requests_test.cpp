@@ -228,7 +228,7 @@ TEST_P(Requests, BearAnyRecord) {
     const auto anyWord = [&]() -> uint32_t {
         switch (random() % 8) {
             case 0:
-                return random();
+                return random() % 0xFFFF;  // as an address, one where nothing is
             case 1:
                 return 0xFFFFFFFF;
             case 2:
