@@ -68,6 +68,8 @@ inline constexpr AdapterBit kPixelUavsNeedNoCoherency{832, 13};  // Kin11
 inline constexpr AdapterBit kStartRegister7004Bit6{832, 31};
 inline constexpr AdapterBit kDummyMediaState{836, 3};
 inline constexpr AdapterBit kTiledResources{852, 21};
+inline constexpr AdapterBit kOptimisesStencil{864, 20};       // Kin9: stencil tests, for shaders that drop pixels
+inline constexpr AdapterBit kChoosesStencilShaders{864, 21};  // Kin9: only for those that gain by it
 inline constexpr AdapterBit kSecondNullSurface{936, 24};
 inline constexpr AdapterBit kNoEmptyPixelConstants{948, 30};  // Kin9: pixel stages hang without any
 inline constexpr AdapterBit kGatherPool{960, 25};
@@ -84,7 +86,7 @@ inline constexpr AdapterBit kForceShaderDoubles{1088, 24};
 inline constexpr AdapterBit kShadesHiddenByAlpha{1088, 25};   // Kin9: pixels, although blending won't show them
 inline constexpr AdapterBit kTwoCompileClasses{1088, 31};     // shaders wait in order, whatever their priority
 inline constexpr AdapterBit kPatchesOfHullShader{1092, 1};    // the topology is that, whatever the application says
-inline constexpr AdapterBit kCompilesInKnownOrder{1092, 2};    // of the application's profile
+inline constexpr AdapterBit kCompilesInKnownOrder{1092, 2};   // of the application's profile
 inline constexpr AdapterBit kSeparateDecoderSlices{1092, 6};  // each picture has its own memory
 inline constexpr AdapterBit kNoThreadingLayer{1092, 10};
 inline constexpr AdapterBit kThreadingLayerAnywhere{1092, 11};  // whatever else the process has loaded

@@ -119,6 +119,9 @@ void MeasureCopies(Application& app) {
 void MeasureDraws(Application& app) {
     DrawnScene scene(app.device);
     const auto endBatch = [&](int i) { app.EndBatch(i); };
+    app.AwaitProfiler(true);
+    Measure("Draw, counted by the profiler", endBatch, [&] { scene.Draw(); });
+    app.AwaitProfiler(false);
     Measure("Draw, nothing changed", endBatch, [&] { scene.Draw(); });
     Measure(
         "Draw, first of a batch", [&](int) { app.EndBatch(0); }, [&] { scene.Draw(); });

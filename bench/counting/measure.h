@@ -3,6 +3,7 @@
 
 #include "bench/counting/marks.h"
 #include "driver/core/device/device.h"
+#include "driver/core/queries/profiler_link.h"
 #include "driver/core/resources/resource.h"
 #include "host/runtime/device.h"
 
@@ -59,6 +60,11 @@ struct Application {
     }
 
     void Flush() { device.Flush(0, 0); }
+
+    // Ends frames until the profiler wants to know of draws with the bound shader, or doesn't any more.
+    void AwaitProfiler(bool counts) {
+        while (IsProfiled(core, Stage::Pixel) != counts) ProfilerOf(core)->EndFrame();
+    }
 
     // For `prepare`: submits now and then.
     void EndBatch(int i, int calls = 64) {

@@ -69,13 +69,6 @@ void DeviceProfiler::ShaderCreated(SimdShaderInfo& shader, const SimdShaderInfo*
     });
 }
 
-void DeviceProfiler::ShaderBound(SimdShaderInfo::Kind kind, SimdShaderInfo* shader) {
-    Bound& bound = At(kind);
-    bound = {shader};
-    if (isWatching_ && shader) [[unlikely]]
-        Watch(bound);
-}
-
 void DeviceProfiler::ShaderDestroyed(const SimdShaderInfo& shader) {
     Bound& bound = At(shader.kind);
     if (bound.shader == &shader) bound = {};

@@ -41,7 +41,11 @@ public:
     void ShaderCreated(SimdShaderInfo& shader, const SimdShaderInfo* parent = nullptr);
 
     // The others are for the thread that records the device's commands. Null: no shader is bound.
-    void ShaderBound(SimdShaderInfo::Kind kind, SimdShaderInfo* shader);
+    void ShaderBound(SimdShaderInfo::Kind kind, SimdShaderInfo* shader) {
+        At(kind) = {shader};
+        if (isWatching_ && shader) [[unlikely]]
+            Watch(At(kind));
+    }
     void ShaderDestroyed(const SimdShaderInfo& shader);
 
     // Whether draws or dispatches with the bound shader have to be reported. Binding and the ends of frames change it.

@@ -39,8 +39,8 @@ public:
 
     uint64_t Hash() const { return key.hash64.value ? key.hash64.value : key.extra; }
 
-    uint32_t mode = kNoMode;  // for all its shaders; kNoMode: each as it would by itself
-    bool isSettled = false;   // and stays so
+    std::atomic<uint32_t> mode = kNoMode;  // for all its shaders; kNoMode: each as it would by itself
+    std::atomic<bool> isSettled = false;   // and stays so
     bool recompileFlag = false;
     std::unique_ptr<Experiment> experiment;  // while there is one
 
@@ -60,7 +60,10 @@ struct ShaderModes {
     uint32_t unusable = 0;       // modes that were wanted and can't be had, one bit each
 
     // What the core shall let it run in.
-    uint32_t Wanted() const { return record && record->mode != kNoMode ? record->mode : natural; }
+    uint32_t Wanted() const {
+        const uint32_t mode = record ? record->mode.load(std::memory_order_relaxed) : kNoMode;
+        return mode != kNoMode ? mode : natural;
+    }
 };
 
 // Widths: up to 32 lanes, up to 16, 8. Compute programs have exactly so many.

@@ -12,6 +12,7 @@
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/queries/profiler_link.h"
 #include "driver/core/shaders/compiler/compile_priorities.h"
 #include "kernel_driver/adapter_fields.h"
 
@@ -134,6 +135,7 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
     RollCompilePriorities(device);
     EmitEndOfBatch(device);
     HRESULT hr = Submit(device);
+    if (ProfilerLink* const profiler = ProfilerOf(device)) profiler->BatchEnded();
     SettleModes(device, Succeeded(hr));
     if (Failed(hr)) NoteRefusal(commands);
     ++commands.batchFence;

@@ -77,14 +77,17 @@ void WaitForFlip(Device& device) {
     if (std::exchange(device.modes.flipWaitArmed, false)) device.commands.stream.Write(MiWaitForFlip{kNoDisplayPipe});
 }
 
+void SetStencilOptimisation(Device& device, bool isOn) {
+    if (std::exchange(device.modes.stencilOptimisation, isOn) == isOn) return;
+    ForceBarrier(device, Barrier::FullCacheFlush);
+    ForceBarrier(device, Barrier::DepthStall);
+    LoadMode(device, Register::StencilOptimisation, isOn ? kStencilOptimisationOn : kStencilOptimisationOff);
+    ForceBarrier(device, Barrier::CsStall);
+}
+
 bool LeaveDrawModes(Device& device) {
     HardwareModes& modes = device.modes;
-    if (std::exchange(modes.stencilOptimisation, false)) {
-        ForceBarrier(device, Barrier::FullCacheFlush);
-        ForceBarrier(device, Barrier::DepthStall);
-        LoadMode(device, Register::StencilOptimisation, kStencilOptimisationOff);
-        ForceBarrier(device, Barrier::CsStall);
-    }
+    SetStencilOptimisation(device, false);
     if (modes.bit5Of7004) LoadMode(device, Register::Reg7004, kBit5Of7004Off);
     return std::exchange(modes.bit5Of7004, false);
 }

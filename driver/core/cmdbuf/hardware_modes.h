@@ -35,6 +35,9 @@ void SetSliceHashing(Device& device, TileMode targetTiling);
 // Before a primary surface is written.
 void WaitForFlip(Device& device);
 
+// Kin9. Stencil tests spare pixels their shader, even where that may drop some of them itself.
+void SetStencilOptimisation(Device& device, bool isOn);
+
 // Around internal passes. What the first one answers goes to the second.
 bool LeaveDrawModes(Device& device);
 void RestoreDrawModes(Device& device, bool bit5Of7004);

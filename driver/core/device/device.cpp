@@ -10,6 +10,7 @@
 #include "driver/core/dxgi/present_pacing.h"
 #include "driver/core/extensions/extensions.h"
 #include "driver/core/queries/metrics_link.h"
+#include "driver/core/queries/profiler_link.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/layers/profile/shaders/shader_values.h"
@@ -67,20 +68,28 @@ void CloseContext(Device& device) {
 }
 
 // A device works without a cache as well.
-void OpenShaderCache(Device& device) try {
-    const AdapterInfo& info = device.info;
-    if (info.Has(adapter_info::kNoShaderCache)) return;
+ShaderCacheHandle OpenCache(const AdapterInfo& info, ApiClient client, const ShaderCacheSettings& settings) try {
+    ShaderCacheHandle cache;
     const auto location = info.Get(adapter_info::kBusDeviceFunction);
     const ShaderCache::DeviceIdentifier identity{
         info.Get(adapter_info::kPciDeviceId),
         info.Get(adapter_info::kPciRevisionId),
         {static_cast<uint8_t>(location), static_cast<uint8_t>(location >> 8), static_cast<uint8_t>(location >> 16)},
     };
-    device.shaderCache->Open(identity, ApiClient::D3D11, platform::ExecutablePath().stem().u16string(),
-                             {.queueCommands = info.Has(adapter_info::kShaderCacheThread),
-                              .eviction = ShaderCacheSettings::Eviction::LeastRecentlyUsed});
+    cache.Open(identity, client, platform::ExecutablePath().stem().u16string(), settings);
+    return cache;
 } catch (const std::exception&) {
-    // The application has a name that is no text, for one.
+    return {};  // the application has a name that is no text, for one
+}
+
+void OpenCaches(Device& device) {
+    const AdapterInfo& info = device.info;
+    if (info.Has(adapter_info::kNoShaderCache)) return;
+    OpenProfiler(device, OpenCache(info, ApiClient::Profiler, {.queueCommands = !device.traits.noExtraThreads}));
+    if (!device.tool)
+        *device.shaderCache = OpenCache(info, ApiClient::D3D11,
+                                        {.queueCommands = info.Has(adapter_info::kShaderCacheThread),
+                                         .eviction = ShaderCacheSettings::Eviction::LeastRecentlyUsed});
 }
 
 HRESULT Open(Device& device) {
@@ -91,11 +100,8 @@ HRESULT Open(Device& device) {
     if (const HRESULT hr = AnnounceToKernelDriver(device); Failed(hr)) return hr;
     if (device.adapter.switches.presentPacing && device.info.Has(adapter_info::kPacesPresents))
         device.pacing = std::make_unique<PresentPacing>();
-    if (const TrazoToolCallbacks* tool = AttachedTool()) {
-        device.tool = std::make_unique<ToolLink>(device, *tool);
-    } else {
-        OpenShaderCache(device);
-    }
+    if (const TrazoToolCallbacks* tool = AttachedTool()) device.tool = std::make_unique<ToolLink>(device, *tool);
+    OpenCaches(device);
     return OpenShaderCompiler(device);
 }
 

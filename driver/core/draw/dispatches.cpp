@@ -28,7 +28,7 @@ constexpr uint32_t kPredicateBytes =
     2 * SizeOf<MiStoreRegisterMem> + 8 * SizeOf<MiLoadRegisterMem> + 4 * SizeOf<MiLoadRegisterImm, MiPredicate>;
 constexpr uint32_t kOwnBytes =
     kPipelineSwitchBytes + 6 * kBarrierBytes + kPredicateBytes + 4 * SizeOf<MiLoadRegisterImm> +
-    SizeOf<MediaVfeState, MediaInterfaceDescriptorLoad, GpgpuWalker, MediaStateFlush, MiArbCheck>;
+    SizeOf<MediaVfeState, MediaInterfaceDescriptorLoad, GpgpuWalker, MediaStateFlush, MiArbCheck> + kProfiledCallBytes;
 
 // --- what the walker needs -------------------------------------------------------------------------------------------
 
@@ -140,7 +140,10 @@ void WriteWalker(Device& device, const CompiledComputeProgram& program, GpgpuWal
     walker.lanesPerGroup = program.lanesInGroup;
     walker.constantsSize = static_cast<uint32_t>(program.threadData.size());
     SetWalkerRegisters(device, program.width, &WalkerRegister::during);
-    device.commands.stream.Write(walker);
+    {
+        const ProfiledCall call(device, Stage::Compute);
+        device.commands.stream.Write(walker);
+    }
     ForgetBarriers(device);
     SetWalkerRegisters(device, program.width, &WalkerRegister::afterwards);
     AllowInterruption(device);

@@ -23,9 +23,7 @@ namespace {
         device.commands.stream.Write(primitive);
         return ForgetBarriers(device);
     }
-    if (!ValidateDrawState(device, primitive.instances == 1)) return;
-    WritePrimitive(device, AsBound(device, primitive));
-    FinishDraw(device);
+    if (ValidateDrawState(device, primitive.instances == 1)) WriteDraw(device, primitive);
 }
 
 }  // namespace
@@ -96,8 +94,7 @@ void DrawIndirect(Device& device, D3D10DDI_HRESOURCE hBuffer, uint64_t offset, b
     if (!RestOf(device, hBuffer, offset).Has(registers.size_bytes())) return;
     if (!ValidateDrawState(device, false)) return;
     LoadArguments(device, RestOf(device, hBuffer, offset), registers);
-    WritePrimitive(device, AsBound(device, {.indexed = isIndexed, .argumentsFromRegisters = true}));
-    FinishDraw(device);
+    WriteDraw(device, {.indexed = isIndexed, .argumentsFromRegisters = true});
 }
 
 void DDI_CALL DrawInstancedIndirect(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hArgsBuffer, UINT byteOffset) {
@@ -133,8 +130,7 @@ void DDI_CALL DrawAuto(D3D10DDI_HDEVICE hDevice) {
     device.commands.stream.Write(MiLoadRegisterMem{.target = Register::DrawAutoVertices,
                                                    .address = FilledSizeAddress(device, source, false),
                                                    .global = IsGlobalAddress(device, MemoryUsage::RegisterLoad)});
-    WritePrimitive(device, AsBound(device, {.verticesFromRegister = true}));
-    FinishDraw(device);
+    WriteDraw(device, {.verticesFromRegister = true});
 }
 
 }  // namespace CORE

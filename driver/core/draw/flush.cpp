@@ -2,6 +2,7 @@
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/queries/profiler_link.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
 
 namespace CORE {
@@ -15,7 +16,7 @@ BOOL DDI_CALL Flush(D3D10DDI_HDEVICE hDevice, UINT contextType, UINT flushFlags)
     }
     if (contextType == kFlushContextVideo) return TRUE;  // this device has no video work
 
-    if (!IsEmpty(device.commands)) device.frames.End(false);
+    if (!IsEmpty(device.commands) && device.frames.End(false)) EndProfiledFrame(device);
     const bool unlessEmpty = flushFlags & D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS;
     FlushDevice(device, unlessEmpty ? FlushFlags::UnlessEmpty : FlushFlags::EvenEmpty);
     LetRuntimeCatchUp(device);

@@ -31,7 +31,10 @@ void DrawByGpu(Device& device, const MultiDrawRequest& request) {
     if (!ValidateDrawState(device, false)) return;
     draws.primitive = AsBound(device, {.indexed = request.IsIndexed()});
     if (Failed(PrepareIndirectDraws(device, draws)) || !ValidateDrawState(device, false)) return;
-    RunIndirectDraws(device);
+    {
+        const ProfiledCall call(device, Stage::Pixel);
+        RunIndirectDraws(device);
+    }
     FinishDraw(device);
 }
 

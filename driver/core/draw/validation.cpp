@@ -2,16 +2,19 @@
 
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/cmdbuf/state_place.h"
 #include "driver/core/device/live_functions.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/extensions/draw_requests.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/shaders/shader_object.h"
 #include "driver/core/shaders/stages/program_choice.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/shaders/stages/vertex_space.h"
 #include "driver/core/stage_traits.h"
+#include "driver/core/state/pipeline_facts.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <bit>
@@ -88,8 +91,8 @@ std::optional<StateGroup> NextGroup(const Device& device) {
 
 // --- what the draw writes itself -------------------------------------------------------------------------------------
 
-constexpr uint32_t kOwnBytes =
-    kPrimitiveBytes + kVertexSpaceBytes + kPipelineSwitchBytes + SizeOf<HullStage> + kBarrierBytes;
+constexpr uint32_t kOwnBytes = kPrimitiveBytes + kVertexSpaceBytes + kPipelineSwitchBytes + SizeOf<HullStage> +
+                               kBarrierBytes + kProfiledCallBytes + ByFamily(kModeBytes, 0u);
 
 StageMask DueTables(const Device& device) {
     return device.marks.bindingTableDirty & device.shaders.on;
@@ -102,11 +105,21 @@ StageMask DueTables(const Device& device) {
     return need;
 }
 
+// Whether the stencil test could spare pixels a shader that may drop some of them itself, and that gains by it.
+bool WantsStencilOptimisation(const Device& device) {
+    const PipelineFacts& facts = device.facts;
+    if (!facts.testsStencil || !(facts.dropsPixels || facts.dropsPixelsByAlpha) || facts.forcedSamples) return false;
+    const ShaderObject* const shader = device.shaders.At(Stage::Pixel).shader;
+    return shader && shader->tuned ? shader->tuned->stencil.Wanted() == kStencilOptimised
+                                   : OptimisesAllStencil(device.info);
+}
+
 void WriteOwnState(Device& device) {
     ReturnTo3DPipeline(device);
     if (device.marks.urbDirty) DivideVertexSpace(device);
     if (const StageMask due = DueTables(device)) EmitBindingTables(device, due);
     if (device.marks.DueConstants()) EmitPushConstants(device);
+    if constexpr (kFamily == Family::Kin9) SetStencilOptimisation(device, WantsStencilOptimisation(device));
     RepeatHullStage(device);
     if (device.shaders.writeUavs) EmitBarrier(device, Barrier::RenderTargetFlush);  // the draws before may write there
 }
@@ -169,8 +182,8 @@ bool IsNearlyFull(const CommandBuffer& commands) {
 
 // Whether every draw needs more than its primitive, even if nothing changes.
 bool NeedsMoreEachTime(const Device& device) {
-    return device.tool || device.shaders.writeUavs || RepeatsHullStage(device) || AwaitsPrograms(device) ||
-           device.info.Has(adapter_info::kPeriodicStall);
+    return device.tool || IsProfiled(device, Stage::Pixel) || device.shaders.writeUavs || RepeatsHullStage(device) ||
+           AwaitsPrograms(device) || device.info.Has(adapter_info::kPeriodicStall);
 }
 
 // Everything that this draw needed is in the batch now.

@@ -5,6 +5,7 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/primitive.h"
 #include "driver/core/device/device.h"
+#include "driver/core/queries/profiler_link.h"
 #include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
@@ -39,6 +40,15 @@ inline constexpr uint32_t kPrimitiveBytes = 512;
 
 // For after every draw that was validated.
 void FinishDraw(Device& device);
+
+// The primitive of a draw that was validated, and all that comes after it.
+[[gnu::always_inline]] inline void WriteDraw(Device& device, const Primitive& primitive) {
+    {
+        const ProfiledCall call(device, Stage::Pixel);
+        WritePrimitive(device, AsBound(device, primitive));
+    }
+    FinishDraw(device);
+}
 
 // Ends a batch that is as good as full, and gives a GPU that runs dry its next work. For after recorded dispatches that
 // had to run; draws look now and then.

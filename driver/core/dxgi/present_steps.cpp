@@ -4,6 +4,7 @@
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/passes/resolves/multisample_resolve.h"
 #include "driver/core/passes/settling.h"
+#include "driver/core/queries/profiler_link.h"
 #include "kernel_driver/escapes.h"
 
 #include <utility>
@@ -43,7 +44,7 @@ void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait) {
 
 HRESULT SubmitForPresent(Device& device) {
     ReplayRecordedCalls(device, RecorderMemory::Release);
-    device.frames.End(true);
+    if (device.frames.End(true)) EndProfiledFrame(device);
     device.modes.flipWaitArmed = true;
     return FlushCommandBuffer(device);
 }

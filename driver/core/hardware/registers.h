@@ -68,6 +68,7 @@ constexpr uint32_t Masked(uint32_t mask, uint32_t bits) {
 }
 
 inline constexpr uint32_t kMediaReset = 0x100;
+inline constexpr uint32_t kStencilOptimisationOn = Masked(0x20, 0x20);
 inline constexpr uint32_t kStencilOptimisationOff = Masked(0x20, 0);
 inline constexpr uint32_t kStart7004 = Masked(0x10, 0x2990);
 inline constexpr uint32_t kStart7004WithBit6 = Masked(0x50, 0x29D0);

@@ -5,9 +5,11 @@
 #include "driver/core/queries/query_memory.h"
 
 #include <array>
+#include <memory>
 
 namespace CORE {
 
+class ProfilerLink;
 struct Device;
 
 struct Queries {
@@ -20,6 +22,7 @@ struct Queries {
 
     std::array<uint32_t, kMeasures> counting{};  // queries between their begin and end, by what they measure
     std::array<uint32_t, 6> deviceInformation{};
+    std::unique_ptr<ProfilerLink> profiler;  // where shaders are tuned
 
     uint32_t& Counting(Measure measure) { return counting[static_cast<size_t>(measure)]; }
 };

@@ -33,6 +33,7 @@ struct PlacedProgram {
     GpuAllocation* memory = nullptr;                  // of the kernels; stages that were compiled together share it
     std::array<uint32_t, 3> offsets{};                // of each kernel in there, multiples of 64
     uint32_t widths = kLanes8 | kLanes16 | kLanes32;  // pixel: kernels that may run, of those that there are
+    uint32_t widthMode = 0;                           // pixel, compute: what it runs in (widths.h)
     ProgramData immediateConstants;
     StageCommands commands;
     uint32_t reachedBlocks = 0;  // of its binding table

@@ -3,6 +3,7 @@
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/extensions/extensions.h"
+#include "driver/core/queries/profiler_link.h"
 #include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/shader_object.h"
@@ -42,7 +43,9 @@ bool StartFirstProgram(Device& device, ShaderObject& shader) {
         program = std::make_unique<ShaderVariant>(shader, CompileOptions{.effort = effort}, ShaderVariant::Role::First);
         return program->LookUp();
     };
-    const bool found = isCached(Full) || (BeginsInHaste(device, shader.stage) && isCached(Quick));
+    bool found = isCached(Full);
+    if (ProfilerLink* const profiler = ProfilerOf(device)) profiler->ShaderCreated(shader);
+    found = found || (BeginsInHaste(device, shader.stage) && isCached(Quick));
     const bool isOwn = shader.request && shader.request->isOwnProgram;
     const bool isFirst = !found && !device.compiler->hasCompiled[static_cast<uint32_t>(shader.stage)].exchange(true);
     if (!found && !isOwn && !(isFirst && CompileTraitsOf(shader.stage).firstHere))

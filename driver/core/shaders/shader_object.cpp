@@ -4,13 +4,14 @@
 #include "driver/common/hash.h"
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/device/device.h"
+#include "driver/core/queries/profiler_link.h"
 #include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/debug_info.h"
 #include "driver/core/shaders/linked_pipelines.h"
 #include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stream_output_state.h"
-#include "driver/core/shaders/width_variants.h"
+#include "driver/core/shaders/widths.h"
 #include "driver/layers/profile/shaders/shader_values.h"
 
 #include <algorithm>
@@ -19,6 +20,11 @@ namespace CORE {
 namespace {
 
 constexpr uint32_t kPassThroughVersion = 0x00020040;  // a geometry shader of model 4.0
+
+uint32_t WidthsInProfile(const Device& device, uint64_t codeHash) {
+    static_assert(kLanes8 == 8 / 8 && kLanes16 == 16 / 8 && kLanes32 == 32 / 8);
+    return device.shaderValues ? device.shaderValues->WidthOf(codeHash) / 8 : 0;
+}
 
 // Whether something that is bound later could lead to another program.
 bool CanVary(const ShaderObject& shader, const CompiledProgram& program) {
@@ -39,12 +45,14 @@ ShaderObject::ShaderObject(Device& owner, Stage itsStage, const ShaderSource& it
       stage(itsStage),
       versionToken(itsSource.code ? itsSource.code[0] : kPassThroughVersion),
       codeHash(itsSource.code ? HashDwords64({itsSource.code, itsSource.code[1]}) : 0),
+      widths(WidthsInProfile(owner, codeHash)),
       source(std::make_shared<ShaderSourceCopy>(itsSource)),
       debugInfo(owner.tool && itsSource.code ? FindDebugInfo(itsSource.code) : std::vector<std::byte>()) {}
 
 ShaderObject::~ShaderObject() {
     if (program) CancelCompileJob(device, *program);  // it may still have something to say to the shader
     if (auto& pipelines = device.compiler->pipelines) pipelines->Forget(*this);
+    if (ProfilerLink* const profiler = ProfilerOf(device)) profiler->ShaderDestroyed(*this);
     if (KnownBindings*& known = device.bindings.At(stage).known; known && known->IsOf(this)) known = nullptr;
 }
 
@@ -60,6 +68,7 @@ void ShaderObject::OnFirstProgram(const CompiledProgram* compiled) {
         constantWatch = std::make_unique<ConstantWatch>(rules, compiled->watches);
         if (constantWatch->Slots() == 0) constantWatch.reset();
     }
+    NoteNaturalWidth(*this);
     DropSource(compiled);
 }
 
@@ -69,7 +78,7 @@ void ShaderObject::EndConstantWatch() {
 }
 
 void ShaderObject::DropSource(const CompiledProgram* compiled) {
-    const bool isNeeded = compiled && (!program->IsThorough() || CanVary(*this, *compiled));
+    const bool isNeeded = compiled && (!program->IsThorough() || CanVary(*this, *compiled) || MayChangeWidth(*this));
     if (!isNeeded && !device.compiler->keepsSources) source.reset();
 }
 
@@ -98,6 +107,7 @@ void Improve(Device& device, ShaderObject& shader) {
     if (!shader.better->IsDone()) return;
     if (!shader.program->IsThorough()) shader.program->EvictFromCache();
     shader.program = std::move(shader.better);
+    NoteNaturalWidth(shader);
     shader.DropSource(shader.program->program.compiled);
 }
 
@@ -122,9 +132,7 @@ bool MayGetProgram(const ShaderObject& shader) {
 }
 
 PlacedProgram* SelectedProgram(ShaderObject& shader) {
-    ShaderVariant* const ofWidth = shader.widths ? ChosenWidth(*shader.widths, shader.stage) : nullptr;
-    ShaderVariant& own = ofWidth ? *ofWidth : *shader.program;
-    ShaderVariant& selected = shader.variants.current ? *shader.variants.current : own;
+    ShaderVariant& selected = shader.variants.current ? *shader.variants.current : *shader.program;
     return selected.IsDone() && selected.program ? &selected.program : nullptr;
 }
 
@@ -162,6 +170,7 @@ bool SelectVariant(Device& device, ShaderObject& shader, const VariantKey& key, 
             variants.currentKey = key;
         }
     }
+    if (!variants.isPending) shader.DropSource(shader.program->program.compiled);
     return variants.current != before;
 }
 

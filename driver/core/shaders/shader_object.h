@@ -13,13 +13,16 @@
 #include <optional>
 #include <vector>
 
+namespace Profiler {
+struct SimdShaderInfo;
+}
+
 namespace CORE {
 
 class ConstantWatch;
 class KnownBindings;
 struct ShaderObject;
 struct StreamOutputState;
-struct WidthVariants;
 
 // The driver's copies of all that compile options point to.
 class OwnedOptions {
@@ -81,6 +84,7 @@ struct VariantKey {
     uint64_t samplers = 0;
     uint64_t views = 0;
     uint32_t targetClasses = 0;  // 4 bits each
+    uint32_t widths = 0;
     uint16_t sampleMode = 0;
     uint16_t vertexOption = 0;
     float tessellationScale = 0;
@@ -122,15 +126,16 @@ struct alignas(16) ShaderObject {
     const Stage stage;
     const uint32_t versionToken;
     const uint64_t codeHash;  // by which the application profile layer knows the shader
+    const uint32_t widths;    // LaneWidth bits that the layer wants of all its programs, or 0
 
     std::shared_ptr<const ShaderSourceCopy> source;  // null once no other program will be made of it
     const std::vector<std::byte> debugInfo;          // while an instrumentation tool is attached
     std::unique_ptr<ShaderVariant> program;
     std::unique_ptr<ShaderVariant> better;  // takes the place of `program` when it is done
     VariantSet variants;
-    std::unique_ptr<ConstantWatch> constantWatch;  // while constants may be worth another program
-    std::unique_ptr<KnownBindings> knownBindings;  // null: no program is made for what is bound
-    std::unique_ptr<WidthVariants> widths;         // once the self-tuning profiler has asked for it
+    std::unique_ptr<ConstantWatch> constantWatch;     // while constants may be worth another program
+    std::unique_ptr<KnownBindings> knownBindings;     // null: no program is made for what is bound
+    std::unique_ptr<Profiler::SimdShaderInfo> tuned;  // pixel and compute shaders of profiled devices
     std::atomic<bool> failureReported = false;
     std::unique_ptr<const ShaderRequest> request;  // null: the application has none
 

@@ -23,9 +23,10 @@ PfnCompile CompileEntryFor(const CompilerInterface& functions, Stage stage, cons
     return source.streamOutput ? functions.compileGeometryStreamOutput : functions.*CompileTraitsOf(stage).compile;
 }
 
-// What the application asks for beside the source holds for all of a shader's programs.
+// What the application and its profile ask for beside the source holds for all of a shader's programs.
 CompileOptions WithRequest(CompileOptions options, const ShaderObject& shader) {
     options.request = shader.request.get();
+    if (shader.widths) options.widths = shader.widths;
     return options;
 }
 

@@ -72,6 +72,7 @@ HRESULT Translate(Device& device, const D3D11_1_DDI_BLEND_DESC& given, BlendStat
             .independentAlpha = record.independentAlpha,
         }
             .Dwords();
+    state.alphaToCoverage = record.alphaToCoverage;
     for (uint32_t i = 0; i < kRenderTargets; ++i)
         state.writableTargets |= ((record.targets[i].writeMask & 0xF) != 0) << i;
     state.analysis = Analyse(description, info.Has(adapter_info::kReducesBlending));
@@ -140,6 +141,7 @@ void DDI_CALL SetBlendState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HBLENDSTATE hStat
     stream.Write(SampleMask{sampleMask});
 
     facts.blendReductions.Set(marks.stateDirty, state->analysis.reductions);
+    facts.dropsPixelsByAlpha = state->alphaToCoverage;
     facts.isAdditive.Set(marks.stateDirty, state->analysis.isAdditive, facts.makesRectangles);
     marks.Sent(StateGroup::Blend);
 }

@@ -100,6 +100,7 @@ HRESULT Translate(Device&, const D3D10_DDI_DEPTH_STENCIL_DESC& given, DepthStenc
     state.tests = tests.Dwords();
     state.writesStencilAtZero = tests.stencilWrite && WritesStencil(given, Reference::Zero);
     state.writesStencilAtFull = tests.stencilWrite && WritesStencil(given, Reference::Full);
+    state.testsStencil = tests.stencilTest;
     state.usesDepthStencil = tests.depthTest || tests.depthWrite || tests.stencilTest;
     state.testsStencilAlone = tests.stencilTest && !tests.depthTest;
     return S_OK;
@@ -139,6 +140,7 @@ void DDI_CALL SetDepthStencilState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HDEPTHSTEN
     device.commands.stream.Write(ColorCalcPointer{colorCalc.offset});
     device.commands.stream.WriteReady(tests);
 
+    device.facts.testsStencil = state->testsStencil;
     device.facts.usesDepthStencil.Set(device.marks.stateDirty, state->usesDepthStencil, device.facts.makesRectangles);
     if (state->testsStencilAlone && device.info.Has(adapter_info::kResendsDepthRange))
         device.marks.stateDirty |= MaskOf(StateGroup::Viewports);

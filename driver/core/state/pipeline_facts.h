@@ -44,6 +44,7 @@ struct PipelineFacts {
 
     Fact<uint8_t, StateGroup::Topology> patchPoints;  // that the hull shader reads, where the topology has to fit; or 0
 
+    bool dropsPixels = false;            // the pixel shader
     bool pixelsDependOnCulling = false;  // another program of the pixel shader fits better when triangles are culled
     bool makesRectangles = false;        // a geometry shader, where everything else allows it
 
@@ -55,6 +56,9 @@ struct PipelineFacts {
     // --- of the bound state objects ---------------------------------------------------------------------------------
 
     std::array<float, 4> blendFactor{};
+
+    bool dropsPixelsByAlpha = false;
+    bool testsStencil = false;
 
     // How the pixel shader could leave out pixels that blending won't show, by target (BlendReduction).
     Fact<std::array<uint8_t, kRenderTargets>, StateGroup::PsShader> blendReductions;

@@ -15,6 +15,7 @@ struct alignas(16) BlendState {
     BlendRecord::Ready record;
     PixelStageBlend::Ready pixelStage;  // but for whether a target can be written
     uint8_t writableTargets = 0;        // whose write mask isn't empty, one bit each
+    bool alphaToCoverage = false;
     BlendAnalysis analysis;
     Registration registration;
 };
@@ -25,6 +26,7 @@ struct alignas(16) DepthStencilState {
     bool writesStencilAtZero = false;
     bool writesStencilAtFull = false;
     bool usesDepthStencil = false;
+    bool testsStencil = false;
     bool testsStencilAlone = false;
     Registration registration;
 };

@@ -28,6 +28,8 @@ public:
     // Puts everything that draws write back to where it began.
     void Wash();
 
+    const std::vector<D3D10DDI_HSHADER>& PixelShaders() const { return shaders_[0]; }
+
     // All that was ever written.
     std::vector<Pixels> Pictures();
 

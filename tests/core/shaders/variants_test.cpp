@@ -6,7 +6,7 @@
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/linked_pipelines.h"
-#include "driver/core/shaders/width_variants.h"
+#include "driver/layers/profile/shaders/shader_values.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <thread>
@@ -96,36 +96,13 @@ TEST_F(SUITE(Variants), AreChosenWhenTheyAreThere) {
     EXPECT_EQ(shader.variants.entries.size(), VariantSet::kMost);
 }
 
-// The profiler compiles a shader for other widths, learns when they are there, and switches between them.
-TEST_F(SUITE(Variants), AProfilerCanTryOtherWidths) {
-    core.compiler->keepsSources = true;
-    ShaderObject& compute = Create(ShaderFromText(kShaderOfStage[5]));
-    EXPECT_EQ(DescribeComputeShader(core, nullptr), nullptr);
-    const PlacedProgram* const own = WaitForProgram(core, compute);
-    const SimdShaderInfo& info = *DescribeComputeShader(core, &compute);
-    const uint32_t other = info.naturalMode == 0 ? 1 : 0;
-    EXPECT_TRUE(info.ready);
-    EXPECT_FALSE(SelectComputeShaderVariant(core, &compute, other));
-    CompileComputeShaderVariant(core, &compute, other);
-    EXPECT_FALSE(info.ready);
-    Await([&] { return DescribeComputeShader(core, &compute)->ready; });
-    EXPECT_EQ(info.compiledMask, 1u << other | 1u << info.naturalMode);
-    EXPECT_TRUE(SelectComputeShaderVariant(core, &compute, other));
-    EXPECT_EQ(SelectedProgram(compute)->As<CompiledComputeProgram>().width, 2 - other);
-    EXPECT_TRUE(SelectComputeShaderVariant(core, &compute, info.naturalMode));
-    EXPECT_EQ(SelectedProgram(compute), own);
-
-    ShaderObject& pixel = Create(ShaderFromText(kShaderOfStage[0]));
-    while (WaitForProgram(core, pixel) && !pixel.program->IsThorough()) std::this_thread::yield();
-    RecompilePixelShader(core, &pixel, 0, true);
-    const SimdShaderInfo& pixelInfo = *DescribePixelShader(core, &pixel);
-    Await([&] { return DescribePixelShader(core, &pixel)->ready; });
-    EXPECT_EQ(pixelInfo.lowestMode, 0u);
-    EXPECT_TRUE(pixelInfo.profilerFlag);
-    for (const uint32_t mode : {1, 2, 0}) {
-        EXPECT_EQ(SelectPixelShaderVariant(core, &pixel, mode), true);
-        EXPECT_EQ(SelectedProgram(pixel)->widths, 7u >> mode);
-    }
+TEST_F(SUITE(Variants), HaveTheWidthThatTheProfileWants) {
+    const host::Shader shader = ShaderFromText(kShaderOfStage[5]);
+    ShaderValues values(core.adapter);
+    values.widths[HashDwords64(shader.tokens)] = 32;
+    core.shaderValues = &values;
+    const PlacedProgram* const program = WaitForProgram(core, Create(shader));
+    EXPECT_EQ(Simd{static_cast<uint8_t>(program->As<CompiledComputeProgram>().width)}, Simd::k32);
 }
 
 // Adapters that stop kernels in the middle have to save their threads.

@@ -115,7 +115,7 @@ TEST_P(DeviceCreation, LeavesNothingBehindWhenACallFails) {
 }
 
 // Without a tool, which once attached stays so: hence a test of its own for both families.
-TEST(DeviceCreationWithAFolder, OpensTheCacheOfTheAdapterAndApplication) {
+TEST(DeviceCreationWithAFolder, OpensTheCachesOfTheAdapterAndApplication) {
     constexpr char16_t kFolder[] = u"C:\\me\\LocalLow\\Kalvo\\ShaderCache";
     const TestDrive drive;
     platform::CreateFolder(u"C:\\me\\Local");
@@ -133,12 +133,14 @@ TEST(DeviceCreationWithAFolder, OpensTheCacheOfTheAdapterAndApplication) {
         host::Adapter with(info);
         const host::Device device(with);
         const auto files = platform::FilesIn(kFolder);
-        ASSERT_EQ(files.size(), 1u);
-        const std::u16string path = kFolder + (u'\\' + files[0]);
-        std::array<char, 11> header{};
-        std::ifstream(platform::NativePath(path), std::ios::binary).read(header.data(), header.size());
-        EXPECT_THAT(header, testing::ElementsAreArray("KVSC\x34\x12\x05\0\0\x02", 11));
-        std::filesystem::remove(platform::NativePath(path));
+        EXPECT_EQ(files.size(), 2u);  // for programs, and for what is found out about them
+        for (const std::u16string& file : files) {
+            const std::u16string path = kFolder + (u'\\' + file);
+            std::array<char, 11> header{};
+            std::ifstream(platform::NativePath(path), std::ios::binary).read(header.data(), header.size());
+            EXPECT_THAT(header, testing::ElementsAreArray("KVSC\x34\x12\x05\0\0\x02", 11));
+            std::filesystem::remove(platform::NativePath(path));
+        }
     }
     platform::SetEnvironmentVariable(u"LocalAppData", u"");
 }

@@ -3,6 +3,7 @@
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/queries/profiler_link.h"
 #include "driver/core/shaders/constant_watch.h"
 #include "driver/core/shaders/shader_object.h"
 #include "driver/core/shaders/stages/bound_compute.h"
@@ -11,6 +12,7 @@
 #include "driver/core/shaders/stages/program_data.h"
 #include "driver/core/shaders/stages/scratch.h"
 #include "driver/core/shaders/stages/stage_parts.h"
+#include "driver/core/shaders/widths.h"
 
 namespace CORE {
 namespace {
@@ -19,6 +21,7 @@ namespace {
 PlacedProgram* TakeProgram(Device& device, ShaderObject& shader, PlacedProgram* program, ComputeCommands& commands) {
     constexpr uint32_t kScratchAt = 1;
     if (!program || !program->compiled->HasKernel()) return nullptr;
+    if (shader.tuned) FitWidth(device, shader, *program);
     commands = ComputeCommandsOf(device, *program);
     const uint64_t scratch = ComputeScratchOf(device.info, program->compiled->scratchPerThread).size;
     return Failed(PlaceScratch(device, shader.scratch, scratch, &commands.threads[kScratchAt])) ? nullptr : program;
@@ -52,13 +55,24 @@ bool CanVary(const ShaderObject& shader) {
            own.interfaceDataSize == 0;
 }
 
+// The one for what is bound is chosen by the dispatch.
+PlacedProgram* FindProgram(Device& device, ShaderObject& shader) {
+    PlacedProgram* const own = WaitForProgram(device, shader);
+    if (!own || !shader.tuned || CanVary(shader)) return own;
+    VariantWish wish;
+    AddWidth(shader, wish);
+    SelectVariant(device, shader, wish.key, wish.options);
+    return SelectedProgram(shader);
+}
+
 void SetComputeShader(Device& device, D3D10DDI_HSHADER hShader, std::span<const UINT> interfaces,
                       std::span<const D3D11DDIARG_POINTERDATA> pointers) {
     BoundCompute& compute = device.compute;
     compute = {.shader = ShaderFrom(hShader), .samplerTable = compute.samplerTable};
+    if (ProfilerLink* const profiler = ProfilerOf(device)) profiler->ShaderBound(Stage::Compute, compute.shader);
     if (!compute.shader) return;
     const ClassInstances instances{static_cast<UINT>(interfaces.size()), interfaces.data(), pointers.data()};
-    PlacedProgram* const program = WaitForProgram(device, *compute.shader);
+    PlacedProgram* const program = FindProgram(device, *compute.shader);
     if (!BindProgram(device, program, interfaces.empty() ? nullptr : &instances)) return;
     compute.canVary = program && CanVary(*compute.shader);
     if (compute.canVary && compute.shader->knownBindings) compute.shader->knownBindings->Watch(device);
@@ -89,9 +103,11 @@ bool FitComputeProgram(Device& device) {
     ShaderObject& shader = *device.compute.shader;
     KnownBindings* const known = shader.knownBindings.get();
     const uint32_t changed = std::exchange(device.bindings.At(Stage::Compute).changedConstants, 0);
-    if (!MayKnowOthers(device, shader, changed) && !(known && known->HaveChanged()) && !shader.variants.isPending)
-        return true;
+    const bool isOther = MayKnowOthers(device, shader, changed) || (known && known->HaveChanged()) ||
+                         shader.variants.isPending || (shader.tuned && IsWidthDue(shader));
+    if (!isOther) return true;
     VariantWish wish = WishFor(LookAtConstants(device, shader));
+    if (shader.tuned) AddWidth(shader, wish);
     if (known) known->AddTo(wish);
     if (!SelectVariant(device, shader, wish.key, wish.options)) return true;
     return BindProgram(device, SelectedProgram(shader), nullptr);

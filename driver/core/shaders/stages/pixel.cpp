@@ -1,6 +1,7 @@
 #include "driver/core/device/device.h"
 #include "driver/core/hardware/commands/pixel_stage.h"
 #include "driver/core/shaders/stages/stage_parts.h"
+#include "driver/core/shaders/widths.h"
 #include "driver/core/state/blend_analysis.h"
 #include "driver/core/state/pipeline_facts.h"
 #include "kernel_driver/adapter_fields.h"
@@ -15,13 +16,6 @@ namespace {
 uint32_t LastThread(const Device& device, const CompiledProgram& program) {
     if constexpr (kFamily == Family::Kin9) return program.maximumThreads;
     return std::max(device.info.Get(adapter_info::kPixelThreads) / 2, 1u) - 1;
-}
-
-uint32_t WidthsOf(const PlacedProgram& placed) {
-    uint32_t widths = 0;
-    for (size_t width = 0; width < placed.compiled->kernels.size(); ++width)
-        widths |= uint32_t{bool(placed.compiled->kernels[width])} << width;
-    return widths & placed.widths;
 }
 
 // A single kernel comes first. Of several, 8 lanes come first, then 32, then 16.
@@ -41,7 +35,7 @@ bool EntersLate(const Device& device) {
 
 PixelStage StageOf(const Device& device, const PlacedProgram& placed) {
     const auto& program = placed.As<CompiledPixelProgram>();
-    const uint32_t widths = WidthsOf(placed);
+    const uint32_t widths = KernelWidths(program) & placed.widths;
     return {.kernels = KernelsOf(placed, widths, EntersLate(device) ? program.secondEntry : 0),
             .widths = widths,
             .lastThread = LastThread(device, program),
@@ -111,6 +105,7 @@ void Note(Device& device, const CompiledProgram* program) {
     StateMask& stateDirty = device.marks.stateDirty;
     device.facts.interpolatesLinearly.Set(stateDirty, pixel && pixel->barycentricModes >> kModesWithPerspective);
     device.facts.pixelOutputs.Set(stateDirty, pixel ? static_cast<uint8_t>(pixel->writtenTargets) : 0);
+    device.facts.dropsPixels = pixel && (pixel->discards || pixel->writesCoverage);
     device.facts.pixelsDependOnCulling = pixel && pixel->dependsOnRasterizer;
     const bool writesViewsAlone = pixel && pixel->writtenTargets == 0 && pixel->writesUavs;
     device.facts.blendsWithoutTargets.Set(stateDirty,

@@ -1,6 +1,7 @@
 #include "driver/core/shaders/stages/program_choice.h"
 
 #include "driver/core/device/live_functions.h"
+#include "driver/core/queries/profiler_link.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/constant_watch.h"
 #include "driver/core/shaders/linked_pipelines.h"
@@ -9,6 +10,7 @@
 #include "driver/core/shaders/stages/scratch.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/shaders/stages/vertex_space.h"
+#include "driver/core/shaders/widths.h"
 #include "driver/core/stage_traits.h"
 #include "driver/core/state/pipeline_facts.h"
 
@@ -56,6 +58,7 @@ PlacedProgram* FindProgram(Device& device, Stage stage, ShaderObject& shader) {
     if (!own) return nullptr;
     VariantWish wish = WishFor(LookAtConstants(device, shader));
     PartsOf(stage).fit(device, *own, wish);
+    if (shader.tuned) AddWidth(shader, wish);
     if (!shader.knownBindings || AddBindings(device, stage, *shader.knownBindings, wish)) [[likely]]
         SelectVariant(device, shader, wish.key, wish.options);
 
@@ -95,14 +98,15 @@ bool MakeReady(Device& device, Stage stage, ShaderObject& shader, PlacedProgram&
 }
 
 void TakeProgram(Device& device, Stage stage, ShaderObject* shader, PlacedProgram* program) {
+    bool isFitted = program && shader->tuned && FitWidth(device, *shader, *program);
     if (program && !MakeReady(device, stage, *shader, *program)) {
         program = nullptr;
         SetBit(device.shaders.tryAgain, stage, true);
     }
     BoundShader& bound = device.shaders.At(stage);
     StageMask& stageDirty = device.marks.stageDirty;
-    const bool fitted = stage == Stage::Geometry && program && FitRectangles(device, *program);
-    if (fitted || shader != bound.shader || program != bound.program) stageDirty |= MaskOf(stage);
+    isFitted |= stage == Stage::Geometry && program && FitRectangles(device, *program);
+    if (isFitted || shader != bound.shader || program != bound.program) stageDirty |= MaskOf(stage);
     if (!(stageDirty & MaskOf(stage))) return;
     bound.shader = shader;
     bound.program = program;
@@ -211,6 +215,8 @@ StageMask StagesToChoose(const Device& device) {
 
 void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) {
     ShaderObject* const shader = ShaderFrom(hShader);
+    if (ProfilerLink* const profiler = stage == Stage::Pixel ? ProfilerOf(device) : nullptr)
+        profiler->ShaderBound(stage, shader);
     PlacedProgram* const program = shader ? FindProgram(device, stage, *shader) : nullptr;
     SetBit(device.shaders.tryAgain, stage, shader && (MayGetProgram(*shader) || shader->constantWatch));
     TakeProgram(device, stage, shader, program);

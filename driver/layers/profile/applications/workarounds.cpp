@@ -34,7 +34,7 @@ struct WorkaroundRow {
 
 // clang-format off
 constexpr WorkaroundRow kWorkarounds[] = {
-    {"WaAvoidStcPMAStall", {864, 20}, From(18, 25), {"AowPF", "bf1", "bfv", "bfvTrial", "IronHarvest", "Portia", "imperator", "Thrones", "Tropico6-Win64-Shipping", "Tropico6-Win64-Test", "Tropico6", "sekiro", "TheOccupation-Win64-Shipping", "TheOccupation", "Anthem", "Astro-Win64-Shipping", "TCF", "Risk of Rain 2", "TotallyAccurateBattleSimulator", "F1_2019", "Shenmue3-Win64-Shipping", "Shenmue3-Win64-Test", "Shenmue3", "TSCGame-Win64-Shipping"}},
+    {"WaAvoidStcPMAStall", kOptimisesStencil, From(18, 25), {"AowPF", "bf1", "bfv", "bfvTrial", "IronHarvest", "Portia", "imperator", "Thrones", "Tropico6-Win64-Shipping", "Tropico6-Win64-Test", "Tropico6", "sekiro", "TheOccupation-Win64-Shipping", "TheOccupation", "Anthem", "Astro-Win64-Shipping", "TCF", "Risk of Rain 2", "TotallyAccurateBattleSimulator", "F1_2019", "Shenmue3-Win64-Shipping", "Shenmue3-Win64-Test", "Shenmue3", "TSCGame-Win64-Shipping"}},
     {"WaAliasConstantBufferNoOverwriteForBatman", kMoveBusyConstants, kAll, {"Batman_win8", "MassEffectAndromeda"}},
     {"WaCheckResourceFormatForSampleWithComparison", {1088, 4}, kAll, {"NFS14_x86", "NFS14", "imperator"}},
     {"WaCheckSamplerForAssassinsCreedSyndicate", kNearestIntegerSamples, kAll, {"acs"}},

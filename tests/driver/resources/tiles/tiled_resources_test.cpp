@@ -1,4 +1,5 @@
 // Tiled resources as applications create and use them: what a tile holds, what is packed, and what is refused.
+#include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/drawing.h"
@@ -230,6 +231,7 @@ TEST_P(TiledResources, WaitForOneAnother) {
     const auto view = device.Create(host::RenderTargetView{.resource = used});
     const auto unusedView = device.Create(host::ShaderResourceView{.resource = unused});
 
+    host::SwapChain(device, 8, 8).Present();  // so that no flush ends a frame, which the driver may want to time
     adapter.kernel.KeepSubmissions();
     const auto countBarriers = [&](UINT before, const void* first, UINT after, const void* second) {
         const auto count = [&](int barriers) {
