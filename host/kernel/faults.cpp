@@ -70,6 +70,17 @@ HRESULT RefuseArgument(const std::string& text) {
     return E_INVALIDARG;
 }
 
+void ReportException(std::string_view function) {
+    std::string what = "one that is no std::exception";
+    try {
+        throw;
+    } catch (const std::exception& exception) {
+        what = exception.what();
+    } catch (...) {
+    }
+    ReportFault(std::string(function) + " lets an exception through: " + what);
+}
+
 ExpectFaults::ExpectFaults() : before_(SetFaultHandler([this](const std::string& text) { texts.push_back(text); })) {}
 
 ExpectFaults::~ExpectFaults() {

@@ -7,6 +7,7 @@
 #include <functional>
 #include <stdexcept>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace host {
@@ -14,6 +15,7 @@ namespace host {
 // Ends the program with the text, unless a handler takes it: tests fail with it and go on.
 void ReportFault(const std::string& text);
 HRESULT RefuseArgument(const std::string& text);  // reports the text as well and answers E_INVALIDARG
+void ReportException(std::string_view function);  // the one that is being handled, and came out of the driver
 
 using FaultHandler = std::function<void(const std::string& text)>;
 FaultHandler SetFaultHandler(FaultHandler handler);  // returns the one before

@@ -24,22 +24,25 @@ Adapter::Adapter(const AdapterInfo& info, PfnOpenAdapter open) : kernel(info) {
                                       .Version = kVersionAtOpen,
                                       .pAdapterCallbacks = &Kernel::kAdapterCallbacks,
                                       .pAdapterFuncs = &functions_};
-    const HRESULT hr = open(&arguments);
+    const HRESULT hr = CallDriver("OpenAdapter10_2", open, &arguments);
     if (Failed(hr)) throw Refused("OpenAdapter10_2", hr);
     if (!IsComplete(functions_)) throw std::runtime_error("OpenAdapter10_2 left adapter functions null");
     handle_ = arguments.hAdapter;
 }
 
 Adapter::~Adapter() {
-    const HRESULT hr = functions_.pfnCloseAdapter(handle_);
+    const HRESULT hr = CallDriver("pfnCloseAdapter", functions_.pfnCloseAdapter, handle_);
     if (hr != S_OK) ReportFault("pfnCloseAdapter answered " + NameOf(hr));
 }
 
 std::vector<InterfaceVersion> Adapter::Versions() const {
+    const auto ask = [&](UINT& count, UINT64* versions) {
+        return CallDriver("pfnGetSupportedVersions", functions_.pfnGetSupportedVersions, handle_, &count, versions);
+    };
     UINT count = 0;
-    functions_.pfnGetSupportedVersions(handle_, &count, nullptr);
+    ask(count, nullptr);
     std::vector<UINT64> packed(count);
-    const HRESULT hr = functions_.pfnGetSupportedVersions(handle_, &count, packed.data());
+    const HRESULT hr = ask(count, packed.data());
     if (Failed(hr) || count != packed.size()) throw Refused("pfnGetSupportedVersions", hr);
     std::vector<InterfaceVersion> versions;
     std::ranges::transform(packed, std::back_inserter(versions), [](UINT64 version) {

@@ -4,6 +4,7 @@
 #include "ddi/adapter_functions.h"
 #include "host/kernel/default_adapter.h"
 #include "host/kernel/kernel.h"
+#include "host/runtime/driver_call.h"
 #include "host/runtime/driver_module.h"
 
 #include <cstdint>
@@ -33,7 +34,7 @@ public:
     template <class Answer>
     HRESULT GetCaps(uint32_t type, Answer& answer, const void* info = nullptr) const {
         const D3D10_2DDIARG_GETCAPS request{static_cast<D3D10_2DDICAPS_TYPE>(type), info, &answer, sizeof answer};
-        return functions_.pfnGetCaps(handle_, &request);
+        return CallDriver("pfnGetCaps", functions_.pfnGetCaps, handle_, &request);
     }
 
     // For tests that call the table themselves.

@@ -92,7 +92,8 @@ const D3D11DDI_CORELAYER_DEVICECALLBACKS Device::kCallbacks = [] {
 Device::Device(Adapter& adapter, const DeviceOptions& options)
     : kernel(adapter.kernel), interface(options.interface ? options.interface : NewestInterface(adapter)), memory_([&] {
           const D3D10DDIARG_CALCPRIVATEDEVICESIZE size{interface, BuildOf(adapter, interface) << 16, options.flags};
-          return HandleMemory(adapter.Functions().pfnCalcPrivateDeviceSize(adapter.Handle(), &size),
+          return HandleMemory(CallDriver("pfnCalcPrivateDeviceSize", adapter.Functions().pfnCalcPrivateDeviceSize,
+                                         adapter.Handle(), &size),
                               options.misalignment);
       }()) {
     tables = {{memory_.Address()}, functions_.get(), dxgiFunctions_.get()};
@@ -107,7 +108,7 @@ Device::Device(Adapter& adapter, const DeviceOptions& options)
                                     .p11UMCallbacks = &kCallbacks,
                                     .Flags = options.flags,
                                     .ppfnRetrieveSubObject = &retrieveSubObject};
-    const HRESULT hr = adapter.Functions().pfnCreateDevice(adapter.Handle(), &create);
+    const HRESULT hr = CallDriver("pfnCreateDevice", adapter.Functions().pfnCreateDevice, adapter.Handle(), &create);
     if (Failed(hr)) throw Refused("pfnCreateDevice", hr, TakeErrors());
     kernel.catchUp = [this] { CatchUp(); };
     BindDefaultState();

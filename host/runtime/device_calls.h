@@ -6,6 +6,7 @@
 #include "ddi/dxgi_functions.h"
 #include "ddi/kept_calls.h"
 #include "host/kernel/faults.h"
+#include "host/runtime/driver_call.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -54,7 +55,7 @@ private:
     Result Send(Arguments... arguments) const {
         using Function = Result(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...);
         const auto function = reinterpret_cast<const Function*>(tables_.functions)[slot];
-        if (function) return function(tables_.hDevice, arguments...);
+        if (function) return CallDriver(kDeviceFunctions[slot].name, function, tables_.hDevice, arguments...);
         ReportFault("the driver has no " + std::string(kDeviceFunctions[slot].name) + " (slot " + std::to_string(slot) +
                     " is null)");
         return Result();
@@ -99,7 +100,7 @@ public:
         record.hDevice = tables_.hDevice;
         using Function = HRESULT(DDI_CALL*)(Record*);
         const auto function = reinterpret_cast<const Function*>(tables_.dxgiFunctions)[slot];
-        return function ? function(&record)
+        return function ? CallDriver(kDxgiFunctions[slot].name, function, &record)
                         : RefuseArgument("the driver has no " + std::string(kDxgiFunctions[slot].name));
     }
     HRESULT operator()(Record&& record) const { return (*this)(record); }

@@ -344,7 +344,8 @@ struct KernelHeader {
     uint16_t patch = 0;    // slots of a patch before its control points
     uint16_t inputVertices = 0;   // of a primitive (geometry, hull) or patch (domain)
     uint16_t outputVertices = 0;  // control points of a hull kernel; the most that a geometry kernel emits
-    uint16_t reserved = 0;
+    uint8_t writtenTargets = 0;   // mask. A pixel kernel leaves the others as they are
+    uint8_t reserved = 0;
     uint32_t scratchBytes = 0;  // a thread; the arrays lie there. A command that gives less is a driver's mistake
     uint32_t sharedBytes = 0;   // of a thread group
     std::array<Interpolation, kMostAttributes> attributes{};

@@ -172,6 +172,7 @@ isa::KernelHeader Compilation::HeaderFor(uint32_t lanes, const Translator& trans
             break;
         case Program::Pixel:
             header.outputs += 1;  // the first is for depth, stencil and coverage
+            header.writtenTargets = static_cast<uint8_t>(used_.targets);
             break;
         case Program::Compute:
             header.pushVectors = kGroupSizeVector + 1;

@@ -51,8 +51,8 @@ PixelStage::PixelStage(GpuContext& gpu)
     }
     if (!Bits(extra_[1], 31, 31)) return;
 
-    targets_.emplace(gpu);
     kernel_ = LoadKernel(gpu, gpu.instructions + KernelAddress(stage_), isa::Stage::Pixel);
+    targets_.emplace(gpu, kernel_->header.writtenTargets);
     resources_.emplace(gpu, isa::Stage::Pixel);
     resources_->CheckPushConstants(kernel_->header);
     CheckScratch(gpu, *kernel_, stage_, 4);

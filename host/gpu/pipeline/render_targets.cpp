@@ -118,14 +118,14 @@ bool IsInteger(const SurfaceFormat& format) {
 
 }  // namespace
 
-RenderTargets::RenderTargets(GpuContext& gpu) : gpu_(gpu) {
+RenderTargets::RenderTargets(GpuContext& gpu, uint32_t written) : gpu_(gpu) {
     const uint64_t heap = gpu.dynamicState;
     const auto state = gpu.Load<std::array<uint32_t, 17>>(heap + (gpu.Remembered(code::kBlend)[1] & ~0x3Fu));
     const auto colorCalc = gpu.Load<std::array<uint32_t, 6>>(heap + (gpu.Remembered(code::kColorCalc)[1] & ~0x3Fu));
     factor_ = {colorCalc[2], colorCalc[3], colorCalc[4], colorCalc[5]};
-    alphaToCoverage_ = Bits(state[0], 31, 31);
+    coversByAlpha_ = Bits(state[0], 31, 31) && written & 1;
     for (uint32_t i = 0; i < kCount; ++i) {
-        const uint32_t offset = BindingTableEntry(gpu, isa::Stage::Pixel, 1 + i);
+        const uint32_t offset = written >> i & 1 ? BindingTableEntry(gpu, isa::Stage::Pixel, 1 + i) : 0;
         if (!offset) continue;
         Target target{
             .index = i, .surface = ReadSurfaceState(gpu, gpu.surfaceState + offset), .blend = ReadBlend(state, i)};

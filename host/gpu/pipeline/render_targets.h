@@ -9,13 +9,13 @@ namespace host {
 
 class RenderTargets {
 public:
-    explicit RenderTargets(GpuContext& gpu);
+    RenderTargets(GpuContext& gpu, uint32_t written);  // mask of those that the kernel writes
 
     static constexpr uint32_t kCount = 8;
     using Colors = std::array<Color, kCount>;  // of the kernel's outputs, by target
 
     bool IsEmpty() const { return targets_.empty(); }
-    bool CoversByAlpha() const { return alphaToCoverage_; }
+    bool CoversByAlpha() const { return coversByAlpha_; }
     void Write(uint32_t slice, uint32_t x, uint32_t y, uint32_t coverage, const Colors& colors);
 
 private:
@@ -48,7 +48,7 @@ private:
     GpuContext& gpu_;
     std::vector<Target> targets_;
     Color factor_{};
-    bool alphaToCoverage_ = false;
+    bool coversByAlpha_ = false;
 };
 
 }  // namespace host

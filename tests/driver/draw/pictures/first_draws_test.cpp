@@ -66,6 +66,17 @@ TEST_P(FirstDraws, NeedLittle) {
              const D3D10DDI_HRENDERTARGETVIEW views[] = {{}, drawing.view};
              device.SetRenderTargets(views, 2, 6, {}, nullptr, nullptr, 0, 0, 0, 0);
          }},
+        {"only a target that isn't there", kSecondOutput, kRedTexel, {}},
+        {"only a masked target", kSecondOutput, kRedTexel,
+         [](auto& device, auto& drawing) {
+             const auto other = device.Create(host::RenderTargetView{device.Create(drawing.kind)});
+             const D3D10DDI_HRENDERTARGETVIEW views[] = {drawing.view, other};
+             device.SetRenderTargets(views, 2, 6, {}, nullptr, nullptr, 0, 0, 0, 0);
+             D3D11_1_DDI_BLEND_DESC blend = host::kDefaultBlend;
+             blend.IndependentBlendEnable = TRUE;
+             blend.RenderTarget[1].RenderTargetWriteMask = 0;
+             device.SetBlendState(device.Create(blend), std::array<FLOAT, 4>{}.data(), 0xFFFFFFFF);
+         }},
         {"stream output without a buffer", kWhitePixels, 0xFFFFFFFF,
          [](auto& device, auto&) {
              host::StreamOutputShader shader{.declaration = {{0, 0, 0, 0xF}}, .strides = {16}, .rasterizedStream = 0};
