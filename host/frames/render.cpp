@@ -5,8 +5,10 @@
 #include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <iostream>
+#include <new>
 #include <stdexcept>
 #include <string>
 
@@ -30,31 +32,45 @@ std::filesystem::path PictureOf(const Options& options, std::string_view family,
     return options.folder / (std::string(family) + "-" + std::to_string(frame + 1) + ".png");
 }
 
-}  // namespace
+// A driver that reports missing memory does as it should.
+void CheckMemory(host::Device& device) {
+    const std::vector<HRESULT> errors = device.TakeErrors();
+    if (std::ranges::find(errors, E_OUTOFMEMORY) != errors.end()) throw std::bad_alloc();
+    if (!errors.empty()) throw host::Refused("rendering", errors.front());
+}
 
-void RenderFrames(host::Adapter& adapter, const Options& options) {
-    const std::string_view family = host::NameOf(adapter.kernel.info.RenderCoreFamily());
+void Render(host::Kernel& kernel, host::Device& device, const Options& options) {
     const auto [width, height] = options.size;
-    CreateFolder(options.folder);
-    if (options.printBatches) adapter.kernel.KeepSubmissions();
-
-    host::Device device(adapter);
     host::SwapChain swapChain(device, width, height);
-    if (!swapChain.BackBuffer().pDrvPrivate)
-        throw std::runtime_error("The driver can't create the buffers for this size.");
-
+    CheckMemory(device);
     Scene scene(device, options.size);
     std::cout << "  rendering        " << options.frames << (options.frames == 1 ? " frame of " : " frames of ")
               << width << " x " << height << std::endl;
     for (uint32_t frame = 0; frame < options.frames; ++frame) {
         scene.Draw(swapChain.BackBuffer(), static_cast<float>(frame) / static_cast<float>(options.frames));
         if (const HRESULT hr = swapChain.Present(); Failed(hr)) throw host::Refused("pfnPresent", hr);
-        if (options.printBatches) PrintBatches(adapter.kernel, frame);
+        CheckMemory(device);
+        if (options.printBatches) PrintBatches(kernel, frame);
         if (frame + kPicturesKept < options.frames) continue;
         device.Finish();
-        const auto picture = PictureOf(options, family, frame);
+        const auto picture = PictureOf(options, host::NameOf(kernel.info.RenderCoreFamily()), frame);
         WritePng(picture, width, height, device.Contents(swapChain.FrontBuffer()));
         std::cout << "  picture          " << picture.string() << std::endl;
+    }
+}
+
+}  // namespace
+
+void RenderFrames(host::Adapter& adapter, const Options& options) {
+    CreateFolder(options.folder);
+    if (options.printBatches) adapter.kernel.KeepSubmissions();
+
+    host::Device device(adapter);
+    try {
+        Render(adapter.kernel, device, options);
+    } catch (...) {
+        CheckMemory(device);  // whoever uses what there was no memory for fails as well
+        throw;
     }
     const host::BatchStatistics& done = device.kernel.FirstGpu()->Statistics();
     std::cout << "  submitted        " << done.batches << " batches, " << done.commands << " commands, " << done.bytes

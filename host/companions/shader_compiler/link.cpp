@@ -58,7 +58,9 @@ bool DeserializeLinked(std::span<const std::byte> blob, LinkedPointers& programs
         std::memcpy(&size, blob.data(), sizeof size);
         blob = blob.subspan(sizeof size);
         if (size > blob.size()) return false;
-        if (size && !(programs[i] = Deserialize(blob.first(size), kStages[i]))) return false;
+        if (size == 0) continue;
+        programs[i] = Deserialize(blob.first(size), kStages[i]);
+        if (!programs[i]) return false;
         blob = blob.subspan(size);
     }
     return blob.empty();
