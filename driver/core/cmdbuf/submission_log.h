@@ -39,6 +39,7 @@ enum class DriverEvent : uint16_t {
     TooManySlices = 23,
     SharedPoolResized = 25,
     InvalidSimdSize = 30,
+    OverlaysRefused = 84,
 };
 
 enum class LogRecordKind : uint8_t { Allocation = 2, ShaderVariants = 4, Error = 5, Event = 7 };

@@ -31,13 +31,14 @@ ToolLink::Mark ToolLink::EndOfBatch() {
 
 TrazoKernelAnswer ToolLink::KernelBuilt(const TrazoKernelRecord& record) {
     TrazoKernelAnswer answer{};
-    if (tool_.kernelBuilt) tool_.kernelBuilt(static_cast<InstrumentedDevice*>(this), &record, &answer);
+    for (const auto kernelBuilt : tool_.kernelBuilt)
+        if (kernelBuilt) kernelBuilt(static_cast<InstrumentedDevice*>(this), &record, &answer);
     return answer;
 }
 
 GpuAllocation* ToolLink::KernelBound(uint64_t value, uint32_t& kernel) {
     TrazoBuffer buffer = nullptr;
-    if (tool_.kernelBound) tool_.kernelBound(static_cast<InstrumentedDevice*>(this), value, &kernel, &buffer);
+    if (tool_.kernelBound) tool_.kernelBound(static_cast<InstrumentedDevice*>(this), &kernel, value, &buffer);
     return static_cast<GpuAllocation*>(buffer);
 }
 
@@ -48,12 +49,14 @@ void ToolLink::BeforeDraw() {
 TrazoBuffer ToolLink::AllocateBuffer(uint32_t size) try {
     GpuAllocation buffer;
     if (Failed(CreateInternalAllocation(device_, AllocationKind::DataBlob, size, buffer)) || !buffer) return nullptr;
+    const std::scoped_lock lock(mutex_);
     return &buffers_.emplace_back(std::move(buffer));
 } catch (const std::bad_alloc&) {
     return nullptr;
 }
 
 void ToolLink::FreeBuffer(TrazoBuffer buffer) {
+    const std::scoped_lock lock(mutex_);
     buffers_.remove_if([buffer](const GpuAllocation& each) { return &each == buffer; });
 }
 

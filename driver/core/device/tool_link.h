@@ -5,6 +5,7 @@
 #include "driver/core/memory/gpu_allocation.h"
 
 #include <list>
+#include <mutex>
 
 namespace CORE {
 
@@ -41,6 +42,7 @@ private:
     Device& device_;
     const TrazoToolCallbacks& tool_;
     TrazoDeviceRecord record_;
+    std::mutex mutex_;  // tools want buffers while any thread compiles
     std::list<GpuAllocation> buffers_;
 };
 

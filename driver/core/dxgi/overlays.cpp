@@ -1,4 +1,5 @@
 // Several planes that the display hardware shows at once.
+#include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/dxgi/present_steps.h"
 #include "driver/core/memory/gpu_access.h"
@@ -121,6 +122,7 @@ HRESULT ShowPlanes(const Planes* arguments) {
     }
     if (const HRESULT hr = WaitForPaging(device); Failed(hr)) return hr;
     const HRESULT hr = device.runtime.dxgi.pfnPresentMultiplaneOverlayCb(device.runtime.hRTDevice, &present);
+    if (Failed(hr)) WriteSwTagEvent(device, DriverEvent::OverlaysRefused, static_cast<uint8_t>(hr));
     LetRuntimeCatchUp(device);
     return hr;
 }

@@ -98,7 +98,8 @@ HRESULT EvictAllocation(Device& device, GpuAllocation& allocation) {
     if (!allocation.isResident) return S_OK;
     D3DDDICB_EVICT arguments{
         .NumAllocations = 1, .AllocationList = &allocation.hAllocation, .Flags = kEvictOnlyIfNeeded};
-    const HRESULT hr = device.runtime.kernel.pfnEvictCb(device.runtime.hRTDevice, &arguments);
+    const HRESULT hr =
+        Traced(device.runtime.kernel.pfnEvictCb(device.runtime.hRTDevice, &arguments), RefusedRequest::Eviction);
     if (Failed(hr) && hr != E_PENDING) return hr;
     allocation.isResident = false;
     allocation.Leave();

@@ -18,4 +18,12 @@ inline void TraceFailure(const AllocationState& memory, HRESULT hr, MemoryFailur
           static_cast<uint16_t>(memory.usage), hr, static_cast<uint8_t>(failure));
 }
 
+// What the kernel driver has refused to do with memory, as traces number it.
+enum class RefusedRequest : uint16_t { Offer = 85, Reclaim = 86, Eviction = 90 };
+
+inline HRESULT Traced(HRESULT hr, RefusedRequest request) {
+    if (Failed(hr) && hr != E_PENDING) Trace(kGeneralErrorEvent, static_cast<uint16_t>(request), hr);
+    return hr;
+}
+
 }  // namespace CORE

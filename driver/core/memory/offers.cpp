@@ -2,6 +2,7 @@
 
 #include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/memory/memory_failure.h"
 
 #include <utility>
 
@@ -21,7 +22,7 @@ HRESULT Offer(const RuntimeLink& runtime, GpuAllocation& allocation, UINT priori
     if (hasFlags) arguments.Flags = flags & kAllowDecommit;
     const auto offer = hasFlags ? runtime.kernel.pfnOfferAllocations2Cb : runtime.kernel.pfnOfferAllocationsCb;
     if (!offer) return E_NOTIMPL;
-    const HRESULT hr = offer(runtime.hRTDevice, &arguments);
+    const HRESULT hr = Traced(offer(runtime.hRTDevice, &arguments), RefusedRequest::Offer);
     if (Failed(hr)) return hr;
     allocation.offerFlags = kIsOffered;
     allocation.isResident = false;
@@ -91,7 +92,7 @@ HRESULT ReclaimAllocation(Device& device, GpuAllocation& allocation, D3DDDI_RECL
     } else {
         hr = ReclaimAtOnce(runtime, allocation, answer);
     }
-    if (Failed(hr) && hr != E_PENDING) return hr;
+    if (Failed(Traced(hr, RefusedRequest::Reclaim)) && hr != E_PENDING) return hr;
     allocation.offerFlags = 0;
     if (hasResults)
         result = static_cast<D3DDDI_RECLAIM_RESULT>(answer);

@@ -63,11 +63,10 @@ std::vector<TrazoKernelRecord> records;
 constexpr std::array<uint8_t, 100> kReplacement = {1, 2, 3};
 
 constexpr TrazoToolCallbacks kTool = {
-    .kernelBuilt =
-        [](TrazoDevice, const TrazoKernelRecord* record, TrazoKernelAnswer* answer) DDI_CALL {
-            records.push_back(*record);
-            if (record->lanes == 16) *answer = {kReplacement.data(), kReplacement.size(), 42};
-        },
+    .kernelBuilt = {[](TrazoDevice, const TrazoKernelRecord* record, TrazoKernelAnswer* answer) DDI_CALL {
+        records.push_back(*record);
+        if (record->lanes == 16) *answer = {kReplacement.data(), kReplacement.size(), 42};
+    }},
 };
 
 bool ToolReplacesAKernel() {
