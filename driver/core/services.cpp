@@ -72,7 +72,7 @@ bool IsRequest(const D3D11DDIARG_CREATERESOURCE& creation) {
 bool MayShareShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
     if (!hShader.pDrvPrivate) return !DeviceFrom(hDevice).extensions->pending.HasAnyOfThisThread();
     const ShaderObject* const shader = ShaderFrom(hShader);
-    return shader && !shader->failureReported;
+    return shader && !shader->refusalReported;
 }
 
 }  // namespace

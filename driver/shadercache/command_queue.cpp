@@ -12,14 +12,6 @@ std::future<bool> ReadyFuture(bool result) {
     return promise.get_future();
 }
 
-bool Attempt(const std::function<bool()>& body) {
-    try {
-        return body();
-    } catch (const std::exception&) {
-        return false;
-    }
-}
-
 CommandQueue::~CommandQueue() {
     {
         const std::scoped_lock lock(mutex_);

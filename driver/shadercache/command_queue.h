@@ -6,6 +6,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <exception>
 #include <functional>
 #include <future>
 #include <mutex>
@@ -46,6 +47,13 @@ private:
 std::future<bool> ReadyFuture(bool result);
 
 // Runs what may throw; that, too, is false.
-bool Attempt(const std::function<bool()>& body);
+template <class Body>
+bool Attempt(const Body& body) {
+    try {
+        return body();
+    } catch (const std::exception&) {
+        return false;
+    }
+}
 
 }  // namespace ShaderCache

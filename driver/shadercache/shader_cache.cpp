@@ -6,6 +6,7 @@
 
 #include <map>
 #include <mutex>
+#include <new>
 #include <utility>
 
 using ShaderCache::ShaderCacheFileBacked;
@@ -30,6 +31,14 @@ std::shared_ptr<ShaderCacheFileBacked> OpenCache(const ShaderCache::DeviceIdenti
     if (folder.empty()) return nullptr;
     auto cache = std::make_shared<ShaderCacheFileBacked>(device, settings);
     return cache->Open(folder, ShaderCache::CacheFileName(device, client, application)) ? cache : nullptr;
+}
+
+// Without heap nobody hears of the result, which nobody needs.
+template <class Command>
+std::future<bool> Send(ShaderCacheFileBacked* cache, Command command) try {
+    return cache ? cache->Run(std::move(command)) : ShaderCache::ReadyFuture(false);
+} catch (const std::bad_alloc&) {
+    return {};
 }
 
 }  // namespace
@@ -60,21 +69,17 @@ bool ShaderCacheHandle::FindShader(const ShaderCache::Key& key, ShaderCache::Buf
 }
 
 std::future<bool> ShaderCacheHandle::StoreShader(const ShaderCache::Key& key, ShaderCache::Buffer blob) const {
-    if (!cache_) return ShaderCache::ReadyFuture(false);
-    return cache_->Run([cache = cache_.get(), key, blob = std::move(blob)] { return cache->Store(key, blob); });
+    return Send(cache_.get(), [cache = cache_.get(), key, blob = std::move(blob)] { return cache->Store(key, blob); });
 }
 
 std::future<bool> ShaderCacheHandle::MarkForEviction(const ShaderCache::Key& key) const {
-    if (!cache_) return ShaderCache::ReadyFuture(false);
-    return cache_->Run([cache = cache_.get(), key] { return cache->MarkForEviction(key); });
+    return Send(cache_.get(), [cache = cache_.get(), key] { return cache->MarkForEviction(key); });
 }
 
 std::future<bool> ShaderCacheHandle::QueueForUpdate(const ShaderCache::Key& key) const {
-    if (!cache_) return ShaderCache::ReadyFuture(false);
-    return cache_->Run([cache = cache_.get(), key] { return cache->QueueForUpdate(key); });
+    return Send(cache_.get(), [cache = cache_.get(), key] { return cache->QueueForUpdate(key); });
 }
 
 std::future<bool> ShaderCacheHandle::MarkForUpdate() const {
-    if (!cache_) return ShaderCache::ReadyFuture(false);
-    return cache_->Run([cache = cache_.get()] { return cache->MarkForUpdate(); });
+    return Send(cache_.get(), [cache = cache_.get()] { return cache->MarkForUpdate(); });
 }

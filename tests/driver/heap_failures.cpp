@@ -1,8 +1,11 @@
 #include "tests/driver/heap_failures.h"
 
+#include "companions/shader_compiler.h"
 #include "host/runtime/driver_module.h"
 
 #include <dlfcn.h>
+#include <link.h>
+#include <unwind.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -11,19 +14,52 @@
 
 namespace {
 
-constexpr uint32_t kNever = UINT32_MAX;
-std::atomic<uint32_t> allocationsLeft = kNever;
+std::atomic<uint32_t> allocations = 0;  // since the last failure was planned
+std::atomic<uint32_t> failing = 0;      // the number of the first that fails; 0: none is counted
+std::atomic<bool> lasts = false;
 
-bool IsDriver(const void* code) {
-    Dl_info info;
-    return dladdr(code, &info) && std::string_view(info.dli_fname).ends_with(host::kDriverFile);
+// The libraries that others call in between allocate for their caller.
+enum class Owner { Driver, Library, Other };
+
+Owner OwnerOf(void* code) {
+    dl_find_object found;
+    if (_dl_find_object(code, &found) != 0) return Owner::Other;
+    const std::string_view file = found.dlfo_link_map->l_name;
+    if (file.ends_with(host::kDriverFile) || file.ends_with(kShaderCompilerLibrary)) return Owner::Driver;
+    const bool isLibrary = file.find("/libstdc++") != file.npos || file.find("/libplatform") != file.npos;
+    return isLibrary ? Owner::Library : Owner::Other;
 }
 
-void* Allocate(std::size_t size, std::size_t alignment, const void* caller) {
-    if (allocationsLeft != kNever && IsDriver(caller)) {
-        if (allocationsLeft == 0) return nullptr;
-        --allocationsLeft;
-    }
+struct Search {
+    bool inLibrary = false;
+    Owner caller = Owner::Library;
+};
+
+// Whoever called the libraries that the innermost frames but this file's belong to.
+_Unwind_Reason_Code LookAt(_Unwind_Context* frame, void* argument) {
+    Search& search = *static_cast<Search*>(argument);
+    const Owner owner = OwnerOf(reinterpret_cast<void*>(_Unwind_GetIP(frame)));
+    if (owner == Owner::Library) search.inLibrary = true;
+    if (owner == Owner::Library || !search.inLibrary) return _URC_NO_REASON;
+    search.caller = owner;
+    return _URC_END_OF_STACK;
+}
+
+bool IsForDriver(void* caller) {
+    const Owner owner = OwnerOf(caller);
+    if (owner != Owner::Library) return owner == Owner::Driver;
+    Search search;
+    _Unwind_Backtrace(LookAt, &search);
+    return search.caller == Owner::Driver;
+}
+
+bool Fails() {
+    const uint32_t number = ++allocations;
+    return lasts ? number >= failing : number == failing;
+}
+
+void* Allocate(std::size_t size, std::size_t alignment, void* caller) {
+    if (failing != 0 && IsForDriver(caller) && Fails()) return nullptr;
     return std::aligned_alloc(alignment, (size + alignment - 1) / alignment * alignment);
 }
 
@@ -35,14 +71,19 @@ constexpr std::size_t kUsual = __STDCPP_DEFAULT_NEW_ALIGNMENT__;
 
 }  // namespace
 
-DriverHeapEnds::DriverHeapEnds(uint32_t nth) {
-    allocationsLeft = nth - 1;
+HeapFailure::HeapFailure(uint32_t nth, bool itLasts) {
+    allocations = 0;
+    lasts = itLasts;
+    failing = nth;
 }
-DriverHeapEnds::~DriverHeapEnds() {
-    allocationsLeft = kNever;
+HeapFailure::~HeapFailure() {
+    failing = 0;
 }
-bool DriverHeapEnds::HasStruck() const {
-    return allocationsLeft == 0;
+bool HeapFailure::HasStruck() const {
+    return allocations >= failing;
+}
+uint32_t HeapFailure::Allocations() const {
+    return allocations;
 }
 
 // The driver's module finds these before those of the standard library.

@@ -1,14 +1,26 @@
-// Lets the driver run out of heap, and nobody else.
+// Lets the driver and its shader compiler run out of heap, and nobody else.
 #pragma once
 
 #include <cstdint>
 
-// While this lives, the driver's nth allocation and all after it fail.
-class DriverHeapEnds {
+class HeapFailure {
 public:
-    explicit DriverHeapEnds(uint32_t nth = 1);
-    ~DriverHeapEnds();
-    DriverHeapEnds(const DriverHeapEnds&) = delete;
+    ~HeapFailure();
+    HeapFailure(const HeapFailure&) = delete;
 
     bool HasStruck() const;
+    uint32_t Allocations() const;  // so far, failed ones included
+
+protected:
+    HeapFailure(uint32_t nth, bool lasts);
+};
+
+// While this lives, their nth allocation and all after it fail.
+struct DriverHeapEnds : HeapFailure {
+    explicit DriverHeapEnds(uint32_t nth = 1) : HeapFailure(nth, true) {}
+};
+
+// The nth fails alone, as a large one does where small ones still find room.
+struct DriverAllocationFails : HeapFailure {
+    explicit DriverAllocationFails(uint32_t nth) : HeapFailure(nth, false) {}
 };

@@ -72,7 +72,11 @@ std::optional<StateGroup> NextGroup(const Device& device) {
     return marked & AllOf(StateGroup::Outputs) ? StateGroup::Outputs : StateGroup(std::countr_zero(marked));
 }
 
-// Ends early when the batch goes away, with all that it had. On failure, already reported, the group stays marked.
+bool IsDue(const Device& device, StateGroup group) {
+    return device.marks.stateDirty & AllOf(group) || NextGroup(device) == group;
+}
+
+// Ends early when the batch goes away, with all that it had. After a failure, already reported, the group is still due.
 [[gnu::noinline]] HRESULT SendMissingState(Device& device) {
     const uint64_t batch = device.commands.batchFence;
     while (device.commands.batchFence == batch) {
@@ -84,7 +88,7 @@ std::optional<StateGroup> NextGroup(const Device& device) {
         if (!group) break;
         const StatePlace place = PlaceOfState(device);
         device.live.Send(device, *group);
-        if (device.marks.stateDirty & AllOf(*group) && PlaceOfState(device) == place) return E_FAIL;
+        if (IsDue(device, *group) && PlaceOfState(device) == place) return E_FAIL;
     }
     return S_OK;
 }

@@ -5,25 +5,33 @@
 
 namespace CORE {
 
+HRESULT QueryMemoryHeap::AddBuffer(Device& device) {
+    auto buffer = std::make_unique<GpuAllocation>();
+    if (const HRESULT hr = CreateHeapMemory(device, AllocationKind::DataBlob, kBufferBytes, *buffer); Failed(hr))
+        return hr;
+    std::list<Piece> pieces;
+    for (uint32_t offset = 0; offset + kPieceBytes <= kBufferBytes; offset += kPieceBytes)
+        pieces.push_front({{buffer.get(), offset}, 0});
+    buffers_.push_back(std::move(buffer));
+    free_.splice(free_.begin(), pieces);
+    return S_OK;
+}
+
 HRESULT QueryMemoryHeap::Take(Device& device, QueryMemory& memory) {
     const std::scoped_lock lock(mutex_);
     if (free_.empty() || IsPending(device, free_.front().lastUse)) {
-        auto buffer = std::make_unique<GpuAllocation>();
-        if (const HRESULT hr = CreateHeapMemory(device, AllocationKind::DataBlob, kBufferBytes, *buffer); Failed(hr))
-            return hr;
-        for (uint32_t offset = 0; offset + kPieceBytes <= kBufferBytes; offset += kPieceBytes)
-            free_.push_front({{buffer.get(), offset}, 0});
-        buffers_.push_back(std::move(buffer));
+        if (const HRESULT hr = AddBuffer(device); Failed(hr)) return hr;
     }
     memory = free_.front().memory;
-    free_.pop_front();
+    taken_.splice(taken_.begin(), free_, free_.begin());
     std::memset(memory.buffer->cpuAddress + memory.offset, 0, kPieceBytes);
     return S_OK;
 }
 
 void QueryMemoryHeap::Return(const QueryMemory& memory, uint64_t lastUse) {
     const std::scoped_lock lock(mutex_);
-    free_.push_back({memory, lastUse});
+    free_.splice(free_.end(), taken_, taken_.begin());
+    free_.back() = {memory, lastUse};
 }
 
 }  // namespace CORE

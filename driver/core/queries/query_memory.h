@@ -5,7 +5,7 @@
 #include "driver/core/memory/gpu_allocation.h"
 
 #include <cstring>
-#include <deque>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -40,14 +40,17 @@ public:
 private:
     static constexpr uint32_t kBufferBytes = 64 << 10;
 
-    struct Free {
+    struct Piece {
         QueryMemory memory;
         uint64_t lastUse;
     };
 
+    HRESULT AddBuffer(Device& device);
+
     std::mutex mutex_;
     std::vector<std::unique_ptr<GpuAllocation>> buffers_;
-    std::deque<Free> free_;  // those returned last come last
+    std::list<Piece> free_;   // those returned last come last
+    std::list<Piece> taken_;  // any will do for the next that returns, so that this needs no heap
 };
 
 }  // namespace CORE

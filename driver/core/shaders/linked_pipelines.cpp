@@ -53,8 +53,9 @@ bool LinkedPipeline::LookUp() {
     key_ = KeyOf(Sources());
     ShaderCache::Buffer blob;
     if (!device_.shaderCache->FindShader(*key_, blob) || blob.GetSize() == 0) return false;
-    Succeeds(device_.compiler->functions.deserializeLinked, blob.GetData(), blob.GetSize(), &linked_);
-    if (!HasPrograms()) device_.shaderCache->MarkForEviction(*key_);
+    const HRESULT hr =
+        CallLibrary(device_.compiler->functions.deserializeLinked, blob.GetData(), blob.GetSize(), &linked_);
+    if (!HasPrograms() && hr != E_OUTOFMEMORY) device_.shaderCache->MarkForEviction(*key_);
     return HasPrograms();
 }
 
@@ -63,7 +64,8 @@ HRESULT LinkedPipeline::Compile(Device& device) {
     if (!HasPrograms()) {
         const LinkSources sources = Sources();
         const CompileOptions options;
-        if (!Succeeds(compiler.functions.link, compiler.context, &sources, &options, &linked_)) return E_OUTOFMEMORY;
+        const HRESULT hr = CallLibrary(compiler.functions.link, compiler.context, &sources, &options, &linked_);
+        if (Failed(hr)) return hr;
         ShaderCache::Buffer blob;
         if (key_) blob = Serialize(compiler.functions.serializeLinked, &linked_);
         if (blob.GetSize() > 0) device.shaderCache->StoreShader(*key_, std::move(blob));
@@ -78,7 +80,8 @@ HRESULT LinkedPipeline::Compile(Device& device) {
 
 // ---------------------------------------------------------------------------------------------------------------------
 
-LinkedPipeline* LinkedPipelines::Find(Device& device, const LinkedShaders& shaders) {
+// Without heap for them, the shaders' own programs have to do.
+LinkedPipeline* LinkedPipelines::Find(Device& device, const LinkedShaders& shaders) try {
     const auto found = pipelines_.find(shaders);
     if (found != pipelines_.end()) return found->second->IsDone() ? found->second.get() : nullptr;
     const auto canLink = [](const ShaderObject* shader) { return !shader || (shader->source && !shader->request); };
@@ -88,6 +91,8 @@ LinkedPipeline* LinkedPipelines::Find(Device& device, const LinkedShaders& shade
     StartCompileJob(device, *pipeline);
     LinkedPipeline& added = *pipelines_.emplace(shaders, std::move(pipeline)).first->second;
     return added.IsDone() ? &added : nullptr;
+} catch (const std::bad_alloc&) {
+    return nullptr;
 }
 
 void LinkedPipelines::Forget(const ShaderObject& shader) {

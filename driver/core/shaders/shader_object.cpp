@@ -96,8 +96,8 @@ std::optional<CompileOptions> BetterOptions(const ShaderObject& shader) {
     return CompileOptions{.variantWidth = compute.variantWidth, .variantParameter = compute.variantParameter};
 }
 
-// Only what is used is worth the time.
-void Improve(Device& device, ShaderObject& shader) {
+// Only what is used is worth the time. Without heap for it the program stays as it is.
+void Improve(Device& device, ShaderObject& shader) try {
     if (!shader.better) {
         const std::optional<CompileOptions> options = BetterOptions(shader);
         if (!options || !shader.source) return;
@@ -109,6 +109,8 @@ void Improve(Device& device, ShaderObject& shader) {
     shader.program = std::move(shader.better);
     NoteNaturalWidth(shader);
     shader.DropSource(shader.program->program.compiled);
+} catch (const std::bad_alloc&) {
+    shader.better.reset();
 }
 
 }  // namespace
@@ -117,8 +119,8 @@ PlacedProgram* WaitForProgram(Device& device, ShaderObject& shader) {
     WaitForCompileJob(device, *shader.program);
     if (shader.program->LacksMemory()) RunCompileJob(device, *shader.program);
     if (!shader.program->IsDone()) {
-        if (!shader.failureReported.exchange(true))
-            ReportError(device, shader.program->Result(), CompileTraitsOf(shader.stage).site);
+        const bool isKnown = !shader.program->LacksMemory() && shader.refusalReported.exchange(true);
+        if (!isKnown) ReportError(device, shader.program->Result(), CompileTraitsOf(shader.stage).site);
         return nullptr;
     }
     if (shader.stage == Stage::Compute) PrepareSystemRoutine(device);
@@ -140,8 +142,9 @@ PlacedProgram* SelectedProgram(ShaderObject& shader) {
 
 namespace {
 
-// The variant for a key, asked for if it is new. Null when the shader can't have it.
-ShaderVariant* VariantFor(Device& device, ShaderObject& shader, const VariantKey& key, const CompileOptions& options) {
+// The variant for a key, asked for if it is new. Null when the shader can't have it, or not before there is heap again.
+ShaderVariant* VariantFor(Device& device, ShaderObject& shader, const VariantKey& key,
+                          const CompileOptions& options) try {
     auto& entries = shader.variants.entries;
     const auto found = std::ranges::find(entries, key, &VariantSet::Entry::key);
     if (found != entries.end()) return found->variant.get();
@@ -150,6 +153,9 @@ ShaderVariant* VariantFor(Device& device, ShaderObject& shader, const VariantKey
     StartCompileJob(device, *variant);
     entries.push_back({key, std::move(variant)});
     return entries.back().variant.get();
+} catch (const std::bad_alloc&) {
+    shader.variants.isPending = true;
+    return nullptr;
 }
 
 }  // namespace
@@ -163,7 +169,7 @@ bool SelectVariant(Device& device, ShaderObject& shader, const VariantKey& key, 
     variants.currentKey = {};
     if (key != VariantKey()) {
         ShaderVariant* const variant = VariantFor(device, shader, key, options);
-        variants.isPending = variant && variant->IsPending();
+        variants.isPending |= variant && variant->IsPending();
         if (variant && variant->IsDone()) {
             variant->TellCacheOfUse();
             variants.current = variant;

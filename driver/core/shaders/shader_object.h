@@ -52,7 +52,7 @@ public:
     const CompileOptions& Options() const { return options_.Get(); }
     ShaderCache::Key Key() const { return key_.value_or(ShaderCache::Key()); }
     bool IsThorough() const;   // of a job that is done: more effort would gain nothing
-    bool LacksMemory() const;  // it is compiled, and wants only to be run again
+    bool LacksMemory() const;  // of one that has failed: it may succeed another time
 
     // Only for whoever has found the job done. It is empty when the shader has nothing to run.
     PlacedProgram program;
@@ -73,6 +73,7 @@ private:
     const OwnedOptions options_;
     std::shared_ptr<const ShaderSourceCopy> source_;  // until it is compiled
     std::optional<ShaderCache::Key> key_;             // nothing: the program isn't kept in the cache
+    bool isRefused_ = false;                          // it can't have a program
     bool cacheKnowsUse_ = false;
     OwnedProgram compiled_;
     GpuAllocation kernels_;
@@ -136,7 +137,7 @@ struct alignas(16) ShaderObject {
     std::unique_ptr<ConstantWatch> constantWatch;     // while constants may be worth another program
     std::unique_ptr<KnownBindings> knownBindings;     // null: no program is made for what is bound
     std::unique_ptr<Profiler::SimdShaderInfo> tuned;  // pixel and compute shaders of profiled devices
-    std::atomic<bool> failureReported = false;
+    std::atomic<bool> refusalReported = false;
     std::unique_ptr<const ShaderRequest> request;  // null: the application has none
 
     ScratchMemory scratch;

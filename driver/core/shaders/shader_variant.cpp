@@ -51,7 +51,7 @@ bool ShaderVariant::IsThorough() const {
 }
 
 bool ShaderVariant::LacksMemory() const {
-    return GetState() == State::Failed && compiled_ && compiled_->HasKernel();
+    return GetState() == State::Failed && !isRefused_;
 }
 
 // --- the cache -------------------------------------------------------------------------------------------------------
@@ -68,10 +68,10 @@ bool ShaderVariant::LookUp() {
     if (!cache.FindShader(*key_, blob) || blob.GetSize() == 0) return false;
     const CompilerInterface& functions = shader_.device.compiler->functions;
     const CompiledProgram* restored = nullptr;
-    Succeeds(functions.deserialize, blob.GetData(), blob.GetSize(), CompileTraitsOf(shader_.stage).cacheCode,
-             &restored);
+    const HRESULT hr = CallLibrary(functions.deserialize, blob.GetData(), blob.GetSize(),
+                                   CompileTraitsOf(shader_.stage).cacheCode, &restored);
     compiled_ = {restored, {functions.*CompileTraitsOf(shader_.stage).release}};
-    if (!compiled_) cache.MarkForEviction(*key_);
+    if (!compiled_ && hr != E_OUTOFMEMORY) cache.MarkForEviction(*key_);
     return compiled_ != nullptr;
 }
 
@@ -108,9 +108,10 @@ HRESULT ShaderVariant::CompileSource(Device& device) {
         options.debugInfo = shader_.debugInfo.data();
     }
     const CompiledProgram* made = nullptr;
-    const bool succeeded = Succeeds(compile, compiler.context, &source, &options, &made);
+    const HRESULT hr = CallLibrary(compile, compiler.context, &source, &options, &made);
     compiled_ = {made, {compiler.functions.*CompileTraitsOf(shader_.stage).release}};
-    return succeeded ? S_OK : E_OUTOFMEMORY;
+    isRefused_ = hr == E_FAIL;
+    return Succeeded(hr) ? S_OK : E_OUTOFMEMORY;  // as applications know it of either
 }
 
 HRESULT ShaderVariant::Compile(Device& device) {
@@ -123,6 +124,7 @@ HRESULT ShaderVariant::Compile(Device& device) {
         if (const HRESULT hr = PlacePrograms(device, {&place, 1}, kernels_); Failed(hr)) return hr;
         TagAllocation(device, kernels_, CompileTraitsOf(shader_.stage).tag);
     } else if (CompileTraitsOf(shader_.stage).needsCode) {
+        isRefused_ = true;
         return E_FAIL;
     }
     if (role_ == Role::First) shader_.OnFirstProgram(compiled_.get());

@@ -1,6 +1,6 @@
 // Devices come and go: through every interface version, wherever their memory lies, and whatever fails meanwhile.
 #include "tests/device_test.h"
-#include "tests/platform/processes.h"
+#include "tests/driver/cache_folder.h"
 
 #include "kernel_driver/adapter_fields.h"
 #include "platform/process.h"
@@ -117,9 +117,7 @@ TEST_P(DeviceCreation, LeavesNothingBehindWhenACallFails) {
 // Without a tool, which once attached stays so: hence a test of its own for both families.
 TEST(DeviceCreationWithAFolder, OpensTheCachesOfTheAdapterAndApplication) {
     constexpr char16_t kFolder[] = u"C:\\me\\LocalLow\\Kalvo\\ShaderCache";
-    const TestDrive drive;
-    platform::CreateFolder(u"C:\\me\\Local");
-    platform::SetEnvironmentVariable(u"LocalAppData", u"C:\\me\\Local");
+    const CacheFolder folder;
     for (const Family family : host::kFamilies) {
         AdapterInfo info = host::DefaultAdapterInfo(family);
         info.Set(adapter_info::kNoShaderCache);
@@ -142,7 +140,6 @@ TEST(DeviceCreationWithAFolder, OpensTheCachesOfTheAdapterAndApplication) {
             std::filesystem::remove(platform::NativePath(path));
         }
     }
-    platform::SetEnvironmentVariable(u"LocalAppData", u"");
 }
 
 // What the control panel has set for an application goes to the kernel driver, which may refuse the device for it.

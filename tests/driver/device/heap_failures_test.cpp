@@ -1,5 +1,6 @@
 // The process has no heap left: what is there can still be given back.
 #include "tests/driver/heap_failures.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/driver/draw/raw_buffer.h"
 #include "tests/resource_flags.h"
@@ -56,6 +57,17 @@ TEST_P(ShortHeap, ResourcesAreDestroyedWithoutAny) {
         withoutHeap([&] { device.Destroy(texture); });
         device.TakeErrors();
         device.Finish();
+    });
+}
+
+TEST_P(ShortHeap, AdaptersAreRefused) {
+    const AdapterInfo info = InfoWith(GetParam(), {adapter_info::kThreadingLayer, adapter_info::kMetricsLayer});
+    WithTheHeapEnding([&](auto withoutHeap) {
+        withoutHeap([&] {
+            const HRESULT hr = host::ResultOf([&] { const host::Adapter refused(info); });
+            EXPECT_TRUE(hr == S_OK || hr == E_OUTOFMEMORY) << host::NameOf(hr);
+        });
+        EXPECT_EQ(host::ResultOf([&] { const host::Adapter another(info); }), S_OK);
     });
 }
 

@@ -1,6 +1,6 @@
 // Shaders through the runtime's tables: created on any thread, compiled on others, found again, shown and destroyed.
 #include "tests/device_test.h"
-#include "tests/platform/processes.h"
+#include "tests/driver/cache_folder.h"
 #include "tests/requests.h"
 #include "tests/shaders.h"
 
@@ -81,15 +81,20 @@ TEST_P(Shaders, AFailedCompileIsReportedOnce) {
     EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
 
     // or else by the first who needs the program.
-    for (const bool throws : {false, true}) {
-        throws ? TheCompiler().ThrowNext(1) : TheCompiler().FailNext(1);
-        const auto shader = device.Create(PixelShader(1));
-        EXPECT_TRUE(shader.pDrvPrivate);
-        EXPECT_EQ(CommentOn(device, shader), "");
-        EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
-        EXPECT_EQ(CommentOn(device, shader), "");
-        EXPECT_THAT(device.TakeErrors(), IsEmpty());
-    }
+    TheCompiler().FailNext(1);
+    const auto refused = device.Create(PixelShader(1));
+    EXPECT_TRUE(refused.pDrvPrivate);
+    EXPECT_EQ(CommentOn(device, refused), "");
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
+    EXPECT_EQ(CommentOn(device, refused), "");
+    EXPECT_THAT(device.TakeErrors(), IsEmpty());
+
+    // A compiler without heap is asked again whenever the program is needed.
+    TheCompiler().ThrowNext(2);
+    const auto late = device.Create(PixelShader(2));
+    EXPECT_EQ(CommentOn(device, late), "");
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
+    EXPECT_NE(CommentOn(device, late), "");
 }
 
 TEST_P(Shaders, GoWhateverTheirCompilesDo) {
@@ -167,15 +172,8 @@ TEST_P(Shaders, AreMadeByTheCallerWhereThereAreNoThreads) {
 
 class CachedShaders : public testing::TestWithParam<Family> {
 protected:
-    CachedShaders() {
-        platform::FreezeClock();  // so that no store comes too late on a busy machine
-        platform::CreateFolder(u"C:\\me\\Local");
-        platform::SetEnvironmentVariable(u"LocalAppData", u"C:\\me\\Local");
-    }
-    ~CachedShaders() {
-        platform::SetEnvironmentVariable(u"LocalAppData", u"");
-        platform::ReleaseClock();
-    }
+    CachedShaders() { platform::FreezeClock(); }  // so that no store comes too late on a busy machine
+    ~CachedShaders() { platform::ReleaseClock(); }
 
     // Compiles that a run needs which has a shader of every stage, and one with stream output. It has no threads that
     // could be late.
@@ -189,7 +187,7 @@ protected:
         return TheCompiler().Compiles() - before;
     }
 
-    const TestDrive drive_;
+    const CacheFolder folder_;
 };
 ON_BOTH_FAMILIES(CachedShaders);
 

@@ -15,10 +15,10 @@ namespace CORE {
 
 HRESULT ReserveTiles(Device& device, SurfaceLayout* layout, Resource& resource) {
     if (!layout) return E_OUTOFMEMORY;
-    resource.tiles = std::make_unique<TileMappings>();
     GpuAllocation& memory = resource.main;
     memory.device = &device;
     memory.layout = layout;
+    resource.tiles = std::make_unique<TileMappings>();
     memory.tiles = resource.tiles.get();
     memory.usage = layout->request.usage;
     memory.belongsToResource = true;
@@ -68,6 +68,7 @@ template <class Update>
 HRESULT ChangeMappings(Device& device, Resource& resource, const std::shared_ptr<TilePool>& pool, Update update) {
     TileMappings& tiles = *resource.tiles;
     const bool isNewPool = pool && tiles.pool != pool;
+    if (isNewPool) tiles.lost.reserve(tiles.lost.size() + 1);
     const HRESULT hr = update(isNewPool);
     if (Failed(hr)) {
         if (isNewPool) tiles.lost.push_back(pool);

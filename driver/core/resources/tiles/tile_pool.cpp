@@ -29,6 +29,7 @@ void MoveLast(std::vector<GpuAllocation>& from, std::vector<GpuAllocation>& to) 
 
 // The first chunk goes only with all others, and then in their order.
 void Shrink(TilePool& pool, uint64_t excess, bool isEmptied) {
+    pool.retired.reserve(pool.retired.size() + pool.chunks.size());  // or nothing moves
     if (isEmptied) {
         std::ranges::move(pool.chunks, std::back_inserter(pool.retired));
         return pool.chunks.clear();

@@ -5,7 +5,7 @@
 #include "platform/thread.h"
 
 #include <algorithm>
-#include <system_error>
+#include <exception>
 #include <utility>
 
 namespace CORE {
@@ -49,7 +49,7 @@ bool CompileScheduler::FindThread() {
     try {
         worker->thread = std::thread([this, &self = *worker] { Work(self); });
         worker->state = Running;
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {
         return !std::ranges::all_of(workers_, isFree);
     }
     return true;

@@ -10,13 +10,15 @@
 
 namespace CORE {
 
-// The library may throw, which is a failure like any other.
+// The library may throw. E_OUTOFMEMORY: the same call may succeed later. E_FAIL: it never will.
 template <class... Parameters>
-bool Succeeds(bool(DDI_CALL* entry)(Parameters...), std::type_identity_t<Parameters>... arguments) {
+HRESULT CallLibrary(bool(DDI_CALL* entry)(Parameters...), std::type_identity_t<Parameters>... arguments) {
     try {
-        return entry(arguments...);
+        return entry(arguments...) ? S_OK : E_FAIL;
+    } catch (const std::bad_alloc&) {
+        return E_OUTOFMEMORY;
     } catch (...) {
-        return false;
+        return E_FAIL;
     }
 }
 
@@ -27,10 +29,10 @@ ShaderCache::Buffer Serialize(bool(DDI_CALL* entry)(Parameters...), auto... argu
                                              DDI_CALL -> void* { return new (std::nothrow) std::byte[size]; };
     void* data = nullptr;
     uint32_t size = 0;
-    const bool succeeded = Succeeds(entry, arguments..., allocate, &data, &size);
+    const HRESULT hr = CallLibrary(entry, arguments..., allocate, &data, &size);
     ShaderCache::Buffer blob;
     if (data) blob.Reset(size, data);
-    return succeeded ? blob : ShaderCache::Buffer();
+    return Succeeded(hr) ? blob : ShaderCache::Buffer();
 }
 
 }  // namespace CORE

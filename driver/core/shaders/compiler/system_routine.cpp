@@ -41,7 +41,7 @@ void PrepareSystemRoutine(Device& device) {
     if (memory.isPrepared || device.traits.computePreemption != kStopsAnywhere) return;
     memory.isPrepared = true;
     const SystemRoutine* routine = nullptr;
-    if (!Succeeds(compiler.functions.createSystemRoutine, compiler.context, kKind, &routine)) return;
+    if (Failed(CallLibrary(compiler.functions.createSystemRoutine, compiler.context, kKind, &routine))) return;
     if (Failed(Place(device, *routine, memory))) {
         memory = {.isPrepared = true};
         device.commands.contextSaveArea = {};

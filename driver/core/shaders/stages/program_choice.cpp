@@ -1,5 +1,6 @@
 #include "driver/core/shaders/stages/program_choice.h"
 
+#include "driver/common/exceptions.h"
 #include "driver/core/device/live_functions.h"
 #include "driver/core/queries/profiler_link.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
@@ -213,13 +214,18 @@ StageMask StagesToChoose(const Device& device) {
 
 }  // namespace
 
-void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) {
+// The runtime may be in between, which no exception passes. The next draw asks again.
+void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) try {
     ShaderObject* const shader = ShaderFrom(hShader);
     if (ProfilerLink* const profiler = stage == Stage::Pixel ? ProfilerOf(device) : nullptr)
         profiler->ShaderBound(stage, shader);
     PlacedProgram* const program = shader ? FindProgram(device, stage, *shader) : nullptr;
     SetBit(device.shaders.tryAgain, stage, shader && (MayGetProgram(*shader) || shader->constantWatch));
     TakeProgram(device, stage, shader, program);
+} catch (...) {
+    ReportError(device, ResultOfException(), ErrorSite::Memory);
+    SetBit(device.shaders.tryAgain, stage, true);
+    TakeProgram(device, stage, ShaderFrom(hShader), nullptr);
 }
 
 // Whatever a draw changes that programs depend on.

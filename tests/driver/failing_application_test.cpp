@@ -1,0 +1,362 @@
+// An application whose memory runs out again and again, that of the GPU or that of the process. What it heard nothing
+// about was done. After a failure that it heard of, everything holds what it may have held since the last submission.
+#include "kernel_driver/adapter_fields.h"
+#include "tests/colors.h"
+#include "tests/device_test.h"
+#include "tests/drawing.h"
+#include "tests/driver/heap_failures.h"
+#include "tests/random_seed.h"
+#include "tests/resource_contents.h"
+
+#include <optional>
+#include <random>
+#include <set>
+
+namespace {
+
+constexpr UINT kWidth = 16, kHeight = 8, kSlices = 2;
+constexpr host::Texture kPicture{
+    .width = kWidth, .height = kHeight, .bind = kTarget | kSampled | kAccessed, .slices = kSlices};
+constexpr host::Texture kDistances{.width = kWidth, .height = kHeight, .format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth};
+
+constexpr D3D10DDIARG_INPUT_ELEMENT_DESC kPosition{.Format = DXGI_FORMAT_R32G32B32A32_FLOAT, .InputRegister = 0};
+
+constexpr std::string_view kPlaced = R"(
+    vs_5_0
+    dcl_constantbuffer cb0[2], immediateIndexed
+    dcl_input v0.xyzw
+    dcl_output_siv o0.xyzw, position
+    mov o0.xyw, v0.xyxw
+    mov o0.z, cb0[1].x
+    ret
+)";
+constexpr std::string_view kConstantColor = R"(
+    ps_5_0
+    dcl_constantbuffer cb0[1], immediateIndexed
+    dcl_output o0.xyzw
+    mov o0, cb0[0]
+    ret
+)";
+constexpr std::string_view kCopyTexels = R"(
+    cs_5_0
+    dcl_resource_texture2darray (float,float,float,float) t0
+    dcl_uav_typed_texture2darray (float,float,float,float) u0
+    dcl_input vThreadID.xyz
+    dcl_thread_group 8, 8, 1
+    mov r0.xy, vThreadID.xyxx
+    mov r0.zw, l(0)
+    ld r1, r0, t0
+    store_uav_typed u0.xyzw, r0.xyzz, r1
+    ret
+)";
+
+// All texels of a half have the same value.
+struct Half {
+    uint32_t now = 0;
+    std::set<uint32_t> since = {0};  // the last submission, if any of its work was lost
+
+    void Take(uint32_t value) {
+        now = value;
+        since.insert(value);
+    }
+    void Take(const Half& other) {
+        now = other.now;
+        since.insert(other.since.begin(), other.since.end());
+    }
+    void Settle(uint32_t value) {
+        now = value;
+        since = {value};
+    }
+};
+using Halves = std::array<Half, 2>;
+
+struct Surface {
+    D3D10DDI_HRESOURCE texture;
+    host::Texture kind;
+    std::array<Halves, kSlices> slices;
+};
+
+struct Picture : Surface {
+    std::array<D3D10DDI_HSHADERRESOURCEVIEW, kSlices> sources;
+    std::array<D3D10DDI_HRENDERTARGETVIEW, kSlices> targets;
+    std::array<D3D11DDI_HUNORDEREDACCESSVIEW, kSlices> accesses;
+};
+
+class FailingApplication {
+public:
+    FailingApplication(host::Adapter& adapter, uint32_t seed)
+        : kernel_(adapter.kernel), device(adapter), random_(seed) {
+        for (Picture& picture : pictures_) {
+            picture.texture = device.Create(kPicture);
+            picture.kind = kPicture;
+            for (UINT i = 0; i < kSlices; ++i) {
+                picture.sources[i] =
+                    device.Create(host::ShaderResourceView{.resource = picture.texture, .first = i, .count = 1});
+                picture.targets[i] =
+                    device.Create(host::RenderTargetView{.resource = picture.texture, .first = i, .count = 1});
+                picture.accesses[i] =
+                    device.Create(host::UnorderedAccessView{.resource = picture.texture, .first = i, .count = 1});
+                device.ClearRenderTargetView(picture.targets[i], std::array<float, 4>{}.data());
+            }
+        }
+        depth_ = {device.Create(kDistances), kDistances, {}};
+        depthView_ = device.Create(host::DepthStencilView{depth_.texture});
+        device.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH, 0, 0);
+
+        device.VsSetShader(device.Create(ShaderFromText(kPlaced)));
+        device.CsSetShader(device.Create(ShaderFromText(kCopyTexels)));
+        for (const std::string_view text : {kConstantColor, kTexelsOfTexture})
+            pixelShaders_.push_back(device.Create(ShaderFromText(text)));
+        device.IaSetInputLayout(device.Create(std::vector{kPosition}));
+        device.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_TRIANGLESTRIP);
+        const auto vertices = CreateBuffer(
+            device, std::vector<Vertex>{{-1, 1}, {0, 1}, {-1, -1}, {0, -1}, {0, 1}, {1, 1}, {0, -1}, {1, -1}},
+            kVertices);
+        const UINT stride = sizeof(Vertex), offset = 0;
+        device.IaSetVertexBuffers(0, 1, &vertices, &stride, &offset);
+        device.VsSetConstantBuffers(0, 1, &constants_, nullptr, nullptr);
+        device.PsSetConstantBuffers(0, 1, &constants_, nullptr, nullptr);
+        D3D10_DDI_DEPTH_STENCIL_DESC tests = host::kDefaultDepthStencil;
+        tests.DepthFunc = D3D10_DDI_COMPARISON_ALWAYS;
+        device.SetDepthStencilState(device.Create(tests), 0);
+        const D3D10_DDI_VIEWPORT viewport{0, 0, kWidth, kHeight, 0, 1};
+        device.SetViewports(1, 0, &viewport);
+    }
+
+    void Run(int steps) {
+        struct Row {
+            uint32_t weight;
+            void (FailingApplication::*step)();
+        };
+        using Self = FailingApplication;
+        static constexpr Row kSteps[] = {{8, &Self::Draw}, {4, &Self::Dispatch}, {4, &Self::Clear}, {3, &Self::Clear},
+                                         {4, &Self::Copy}, {4, &Self::Update},   {2, &Self::Look},  {2, &Self::Flush}};
+        std::vector<uint32_t> weights;
+        for (const Row& row : kSteps) weights.push_back(row.weight);
+        std::discrete_distribution<size_t> choose(weights.begin(), weights.end());
+        for (int i = 0; i < steps && !testing::Test::HasFailure(); ++i) {
+            SCOPED_TRACE("step " + std::to_string(i));
+            if (Below(4) == 0) PlanFailure();
+            (this->*kSteps[choose(random_)].step)();
+            if (!device.TakeErrors().empty()) LookAfterFailure();
+        }
+        CancelFailures();
+        for (Picture& picture : pictures_) Check(picture);
+    }
+
+private:
+    uint32_t Below(uint32_t end) { return random_() % end; }
+    Picture& Any() { return pictures_[Below(pictures_.size())]; }
+
+    void PlanFailure() {
+        CancelFailures();
+        if (Below(2))
+            kernel_.FailAnyCall(1 + Below(8), E_OUTOFMEMORY);
+        else
+            heap_.emplace(1 + Below(30));
+    }
+    void CancelFailures() {
+        kernel_.CancelFailures();
+        heap_.reset();
+    }
+
+    // --- what is there -----------------------------------------------------------------------------------------------
+
+    // Of each half.
+    std::array<std::array<uint32_t, 2>, kSlices> Read(const Surface& surface) {
+        host::Texture kind = surface.kind;
+        kind.bind = 0;
+        kind.usage = kStaging;
+        const auto copy = device.Create(kind);
+        device.ResourceCopy(copy, surface.texture);
+        device.Finish();
+        EXPECT_THAT(device.TakeErrors(), testing::IsEmpty());
+        std::array<std::array<uint32_t, 2>, kSlices> values{};
+        for (UINT slice = 0; slice < kind.slices; ++slice) {
+            const Pixels texels = device.Contents(copy, 0, slice);
+            for (UINT i = 0; i < texels.size(); ++i) {
+                const UINT half = i % kWidth * 2 / kWidth;
+                if (i < kWidth) values[slice][half] = texels[i];
+                EXPECT_EQ(texels[i], values[slice][half]) << "texel " << i << " of slice " << slice;
+            }
+        }
+        device.Destroy(copy);
+        return values;
+    }
+    void Check(Surface& surface) {
+        const auto values = Read(surface);
+        for (UINT slice = 0; slice < surface.kind.slices; ++slice)
+            for (UINT half = 0; half < 2; ++half) EXPECT_EQ(values[slice][half], surface.slices[slice][half].now);
+    }
+    void Look() {
+        CancelFailures();
+        Below(4) ? Check(Any()) : Check(depth_);
+    }
+    void Settle(Surface& surface) {
+        const auto values = Read(surface);
+        for (UINT slice = 0; slice < surface.kind.slices; ++slice)
+            for (UINT half = 0; half < 2; ++half) {
+                Half& known = surface.slices[slice][half];
+                EXPECT_THAT(known.since, testing::Contains(values[slice][half]));
+                known.Settle(values[slice][half]);
+            }
+    }
+    void LookAfterFailure() {
+        CancelFailures();
+        for (Picture& picture : pictures_) Settle(picture);
+        Settle(depth_);
+    }
+
+    // --- what it does ------------------------------------------------------------------------------------------------
+
+    // One that was never there before.
+    uint32_t NewValue() { return 0xFF000000 | ++lastValue_ * 0x3779B1 % 0x1000000; }
+    static Color ColorOf(uint32_t value) {
+        Color color;
+        for (int i = 0; i < 4; ++i) color[i] = static_cast<float>(value >> 8 * i & 0xFF) / 255;
+        return color;
+    }
+    static D3D10_DDI_RECT RectangleOf(UINT half) {
+        const INT left = static_cast<INT>(half * kWidth / 2);
+        return {left, 0, left + static_cast<INT>(kWidth / 2), kHeight};
+    }
+
+    void Draw() {
+        Picture &to = Any(), &from = Any();
+        const UINT slice = Below(kSlices), half = Below(2), source = Below(kSlices);
+        const bool isCopy = &to != &from && Below(2);
+        const uint32_t value = NewValue();
+        const Color color = ColorOf(value);
+        const float distance = static_cast<float>(lastValue_) / 0x10000;
+        const std::array constants = {color[0], color[1], color[2], color[3], distance, 0.0f, 0.0f, 0.0f};
+        const auto mapped = device.Map(constants_, D3D10_DDI_MAP_WRITE_DISCARD);
+        if (!mapped.pData) return;
+        std::memcpy(mapped.pData, constants.data(), sizeof constants);
+        device.Unmap(constants_);
+
+        const bool hasDepth = Below(2);
+        device.SetRenderTargets(&to.targets[slice], 1, 7, hasDepth ? depthView_ : D3D10DDI_HDEPTHSTENCILVIEW{}, nullptr,
+                                nullptr, 0, 0, 0, 0);
+        device.PsSetShader(pixelShaders_[isCopy]);
+        if (isCopy) device.PsSetShaderResources(0, 1, &from.sources[source]);
+        device.Draw(4, 4 * half);
+        const D3D10DDI_HSHADERRESOURCEVIEW nothing{};
+        const D3D10DDI_HRENDERTARGETVIEW noTarget{};
+        device.PsSetShaderResources(0, 1, &nothing);
+        device.SetRenderTargets(&noTarget, 1, 7, {}, nullptr, nullptr, 0, 0, 0, 0);
+        isCopy ? to.slices[slice][half].Take(from.slices[source][half]) : to.slices[slice][half].Take(value);
+        if (hasDepth) depth_.slices[0][half].Take(std::bit_cast<uint32_t>(distance));
+    }
+
+    void Dispatch() {
+        Picture &to = Any(), &from = Any();
+        if (&to == &from) return;
+        const UINT slice = Below(kSlices), source = Below(kSlices);
+        device.CsSetShaderResources(0, 1, &from.sources[source]);
+        device.CsSetUnorderedAccessViews(0, 1, &to.accesses[slice], nullptr);
+        device.Dispatch(kWidth / 8, kHeight / 8, 1);
+        const D3D11DDI_HUNORDEREDACCESSVIEW none{};
+        const D3D10DDI_HSHADERRESOURCEVIEW nothing{};
+        device.CsSetUnorderedAccessViews(0, 1, &none, nullptr);
+        device.CsSetShaderResources(0, 1, &nothing);
+        for (UINT half = 0; half < 2; ++half) to.slices[slice][half].Take(from.slices[source][half]);
+    }
+
+    void Clear() {
+        if (Below(4) == 0) {
+            const float distance = static_cast<float>(++lastValue_) / 0x10000;
+            device.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH, distance, 0);
+            for (Half& half : depth_.slices[0]) half.Take(std::bit_cast<uint32_t>(distance));
+            return;
+        }
+        Picture& picture = Any();
+        const UINT slice = Below(kSlices), part = Below(4);
+        const uint32_t value = NewValue();
+        const Color color = ColorOf(value);
+        if (part < 2) {
+            const D3D10_DDI_RECT rectangle = RectangleOf(part);
+            device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, picture.targets[slice].pDrvPrivate, color.data(), &rectangle,
+                             1);
+            return picture.slices[slice][part].Take(value);
+        }
+        part == 2 ? device.ClearRenderTargetView(picture.targets[slice], color.data())
+                  : device.ClearUnorderedAccessViewFloat(picture.accesses[slice], color.data());
+        for (Half& half : picture.slices[slice]) half.Take(value);
+    }
+
+    void Copy() {
+        Picture &to = Any(), &from = Any();
+        if (&to == &from) return;
+        if (Below(2)) {
+            device.ResourceCopy(to.texture, from.texture);
+            for (UINT slice = 0; slice < kSlices; ++slice)
+                for (UINT half = 0; half < 2; ++half) to.slices[slice][half].Take(from.slices[slice][half]);
+            return;
+        }
+        const UINT slice = Below(kSlices), source = Below(kSlices), half = Below(2), other = Below(2);
+        const D3D10_DDI_RECT rectangle = RectangleOf(other);
+        const D3D10_DDI_BOX box{rectangle.left, 0, 0, rectangle.right, kHeight, 1};
+        device.ResourceCopyRegion(to.texture, slice, half * kWidth / 2, 0, 0, from.texture, source, &box, 0);
+        to.slices[slice][half].Take(from.slices[source][other]);
+    }
+
+    void Update() {
+        Picture& picture = Any();
+        const UINT slice = Below(kSlices), half = Below(2);
+        const D3D10_DDI_RECT rectangle = RectangleOf(half);
+        const D3D10_DDI_BOX box{rectangle.left, 0, 0, rectangle.right, kHeight, 1};
+        const uint32_t value = NewValue();
+        device.Update(picture.texture, Pixels(kWidth / 2 * kHeight, value).data(), kWidth / 2 * 4, 0, slice, &box);
+        picture.slices[slice][half].Take(value);
+    }
+
+    void Flush() {
+        device.Flush(0, 0);
+        const std::vector<HRESULT> errors = device.TakeErrors();
+        if (!errors.empty()) return LookAfterFailure();
+        for (Picture& picture : pictures_)
+            for (Halves& halves : picture.slices)
+                for (Half& half : halves) half.Settle(half.now);
+        for (Half& half : depth_.slices[0]) half.Settle(half.now);
+    }
+
+    host::Kernel& kernel_;
+    host::Device device;
+    std::mt19937 random_;
+    std::optional<DriverAllocationFails> heap_;
+    uint32_t lastValue_ = 0;
+    std::array<Picture, 3> pictures_;
+    Surface depth_;
+    D3D10DDI_HDEPTHSTENCILVIEW depthView_;
+    std::vector<D3D10DDI_HSHADER> pixelShaders_;
+    const D3D10DDI_HRESOURCE constants_ =
+        device.Create(host::Buffer{.size = 32, .bind = kConstants, .usage = kDynamic});
+};
+
+struct Kind {
+    const char* name;
+    std::vector<AdapterBit> features;
+    const char* setting = nullptr;
+};
+
+TEST(FailingApplications, FindWhatCanStillBeThere) {
+    using namespace adapter_info;
+    const std::vector<Kind> kinds = {
+        {.name = "plain"},
+        {.name = "edits tables, gathers constants", .features = {kHardwareBindingTables, kGatherPool}},
+        {.name = "table pool", .features = {kBindingTablePoolRequired}},
+    };
+    const uint32_t seed = RandomSeed();
+    for (const Family family : host::kFamilies) {
+        for (const Kind& kind : kinds) {
+            SCOPED_TRACE(testing::Message() << host::NameOf(family) << ", " << kind.name);
+            std::optional<SwitchedOn> setting;
+            if (kind.setting) setting.emplace(kind.setting);
+            host::Adapter adapter(InfoWith(family, kind.features));
+            adapter.kernel.SetGpuPace(host::Pace::Mixed);
+            FailingApplication(adapter, seed).Run(200);
+        }
+    }
+}
+
+}  // namespace
