@@ -43,9 +43,10 @@ Mesh<Vector> MakeRock(uint32_t seed) {
         const Vector between = corners[a] - corners[b];
         return Dot(between, between) < 4.1f;
     };
-    for (uint16_t a = 0; a < corners.size(); ++a) {
-        for (uint16_t b = a + 1; b < corners.size(); ++b) {
-            for (uint16_t c = b + 1; c < corners.size(); ++c) {
+    const auto count = static_cast<uint16_t>(corners.size());
+    for (uint16_t a = 0; a < count; ++a) {
+        for (uint16_t b = a + 1; b < count; ++b) {
+            for (uint16_t c = b + 1; c < count; ++c) {
                 if (!areNeighbours(a, b) || !areNeighbours(b, c) || !areNeighbours(c, a)) continue;
                 const Vector normal = Cross(corners[b] - corners[a], corners[c] - corners[a]);
                 const bool isClockwise = Dot(normal, corners[a]) < 0;
