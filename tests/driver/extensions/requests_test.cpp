@@ -234,8 +234,6 @@ TEST_P(Requests, BearAnyRecord) {
             case 2:
                 return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(&target[random() % 32]));
             case 3:
-                return 0xF0000001 + random() % 14;
-            case 4:
                 return 0x40040 + random() % 10;
             case 5:
                 return kRequestInterface;
@@ -249,6 +247,7 @@ TEST_P(Requests, BearAnyRecord) {
         Words words(40);
         std::ranges::generate(words, anyWord);
         if (random() % 2) words[0] = kRequestInterface;
+        if (random() % 8 == 0) words[1] = 0xF0000001 + random() % 14;  // further on, this may be somebody's address
         if (random() % 2) words[1] = kCodes[random() % std::size(kCodes)].code;
         const UINT bytes = random() % 3 ? 1 + random() % 120 : 88;
         const auto buffer =
