@@ -9,7 +9,7 @@
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/hardware/commands/raster.h"
-#include "driver/core/passes/clears/hierarchical_depth.h"
+#include "driver/core/passes/blocks/depth_blocks.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/views/view_surfaces.h"
 #include "driver/core/state/pipeline_facts.h"
@@ -84,7 +84,7 @@ void BindDepthStencil(Device& device, DepthStencilView* view) {
     const DepthStencilSurfaces surfaces = view ? RelocateDepthStencil(device, *view) : DepthStencilSurfaces{};
     const bool isHierarchical = surfaces.hierarchical.surface.address != 0;
     const ClearParams cleared =
-        isHierarchical ? ClearParams{view->cachedResource->depth->clearDepth, true} : ClearParams{};
+        isHierarchical ? ClearParams{view->cachedResource->depth->marks->clearDepth, true} : ClearParams{};
     device.commands.stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical, cleared);
     device.bindings.outputs.hasDepthStencil = view != nullptr;
     device.bindings.outputs.memory.back() = view ? view->memory : nullptr;
@@ -166,7 +166,7 @@ void SetOutputs(Device& device, const Targets& targets, DepthStencilView* depth,
         Resource& resource = *ResourceFrom(target->hResource);
         SettleForSurface(device, resource, target->surfaceState);
         PrepareToWrite(device, *target, StateGroup::Outputs);
-        resource.aux.writtenSinceResolve |= resource.aux.compressed;
+        resource.NoteDrawnTo();
     }
     if (depth) {
         PrepareToWrite(device, *depth, StateGroup::Outputs);

@@ -23,10 +23,10 @@ void RelocateAuxiliary(Device& device, Resource& resource, SurfaceState& state, 
     ReferenceAllocation(device, memory, write);
     state.SetAuxiliaryAddress(AddressOf(memory, isInside ? memory.layout->auxiliaryOffset : 0));
     if (mode == AuxiliaryMode::HierarchicalDepth)
-        state.SetClearColor({FloatBits(resource.depth->clearDepth)});
-    else if (const BlockColor& clear = resource.auxRecord->clear; state.Format() == clear.format)
+        state.SetClearColor({FloatBits(resource.depth->marks->clearDepth)});
+    else if (const BlockColor& clear = resource.auxRecord->blocks->clear; state.Format() == clear.format)
         state.SetClearColor(clear.value);
-    else if (resource.aux.resolvePending)
+    else if (resource.HasClearedBlocks())
         state.SetClearColor(ValueOf(state.Format(), clear.texel).value_or(ClearValue{}));
 }
 

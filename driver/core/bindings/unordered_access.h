@@ -8,7 +8,7 @@
 
 namespace CORE {
 
-// Carries out what was put off for the view's resource, and notes that its contents will change. For targets too.
+// Carries out what waits for the view's resource, and notes that its contents will change. For targets too.
 void PrepareToWrite(Device& device, const View& view, StateGroup group);
 
 // Kernels write to the surface itself, past what lies beside it.

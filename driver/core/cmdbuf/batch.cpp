@@ -23,7 +23,7 @@ void StartBatch(Device& device) {
     commands.submitData.content = device.traits.hardwareTables ? kContentHardwareTables : 0;
     commands.submitData.fence = commands.batchFence;
     commands.writtenPrimaryCount = 0;
-    commands.referencedBytes = 0;
+    commands.referencedBytes = commands.releasedBytes = 0;
 
     for (const HeapPlace& place : kHeaps) {
         GpuAllocation& memory = *(commands.*place.heap).memory;

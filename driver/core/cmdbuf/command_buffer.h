@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ddi/kernel_callbacks.h"
+#include "driver/core/cmdbuf/batch_journal.h"
 #include "driver/core/cmdbuf/command_stream.h"
 #include "driver/core/cmdbuf/flush.h"
 #include "driver/core/cmdbuf/pipeline_switch.h"
@@ -46,12 +47,12 @@ struct CommandBuffer {
     std::array<D3DKMT_HANDLE, kMaxWrittenPrimaries> writtenPrimaries{};
     uint32_t writtenPrimaryCount = 0;
     uint64_t referencedBytes = 0;
+    uint64_t releasedBytes = 0;  // of those
     uint64_t batchMemoryBudget = 0;
 
     uint64_t batchFence = 1;  // what this batch signals; another one whenever the batch's state is gone
     uint64_t lastSubmittedFence = 0;
-    uint64_t lastRefusedFence = 0;
-    uint64_t firstRefusedFence = 0;  // of those that were refused in a row with the last one
+    BatchJournal journal;        // of this batch
     uint32_t startStateEnd = 0;  // bytes of the stream that every batch begins with
     bool submittedOnce = false;
 

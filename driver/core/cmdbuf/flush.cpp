@@ -91,28 +91,11 @@ HRESULT Submit(Device& device) {
     return S_OK;
 }
 
-// What a refused batch would have changed is as it was before.
-void SettleModes(Device& device, bool isSubmitted) {
-    if (isSubmitted) {
-        device.submittedModes = device.modes;
-    } else {
-        device.modes = device.submittedModes;
-        device.modes.flipWaitArmed = true;  // the batch may have had the wait
-        device.predicationEnabled = false;  // and the predicate
-    }
-}
-
 // The GPU may still be reading what it was given last, so nobody gets room there any more.
 void LoseDevice(Device& device) {
     device.removed = true;
     RewindHeaps(device);
     device.commands.stream.end = device.commands.stream.base;
-}
-
-void NoteRefusal(CommandBuffer& commands) {
-    const bool isInARow = commands.lastRefusedFence + 1 == commands.batchFence;
-    if (!isInARow || commands.firstRefusedFence == 0) commands.firstRefusedFence = commands.batchFence;
-    commands.lastRefusedFence = commands.batchFence;
 }
 
 }  // namespace
@@ -136,9 +119,8 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
     EmitEndOfBatch(device);
     HRESULT hr = Submit(device);
     if (ProfilerLink* const profiler = ProfilerOf(device)) profiler->BatchEnded();
-    SettleModes(device, Succeeded(hr));
-    if (Failed(hr)) NoteRefusal(commands);
     ++commands.batchFence;
+    Succeeded(hr) ? commands.journal.Keep() : commands.journal.TakeBack();
     // What the kernel driver refused has left its memory free. Without any memory there is no next batch.
     if (Succeeded(hr) && Failed(TakeBatchMemory(device))) hr = D3DDDIERR_DEVICEREMOVED;
     if (hr == D3DDDIERR_DEVICEREMOVED) {

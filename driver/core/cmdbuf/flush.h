@@ -14,7 +14,8 @@ enum class FlushFlags : uint32_t {
 };
 
 // Ends a batch, submits it and starts the next. Every batch leaves the 3D pipeline selected, so that the next one can
-// start without asking. A batch that the kernel driver refuses is lost; the next one starts all the same.
+// start without asking. A batch that the kernel driver refuses is lost, with all its effects (batch_journal.h); the
+// next one starts all the same.
 HRESULT FlushCommandBuffer(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
 
 // The same for device functions, which report a failure.

@@ -43,6 +43,10 @@ std::optional<ThreeDMode> ThreeDModeOf(const AdapterInfo& info) {
     };
 }
 
+LastingModes& ModesToChange(Device& device) {
+    return device.modes.lasting.Change(device.commands.journal);
+}
+
 void LoadMode(Device& device, Register mode, uint32_t value) {
     EmitBarrier(device, Barrier::CsStall);
     device.commands.stream.Write(MiLoadRegisterImm{mode, value});
@@ -51,34 +55,36 @@ void LoadMode(Device& device, Register mode, uint32_t value) {
 }  // namespace
 
 HardwareModes::HardwareModes(const AdapterInfo& info)
-    : contentOfDraws(kContentDraws | (info.Has(adapter_info::kSavesContextOfDraws) ? kContentContextSave : 0)) {
-    if constexpr (kFamily == Family::Kin9)
-        unitHashing = HashingOfUnits(info);
-    else
-        threeDMode = ThreeDModeOf(info);
-}
+    : lasting(LastingModes{.threeDMode = kFamily == Family::Kin11 ? ThreeDModeOf(info) : std::nullopt}),
+      unitHashing(kFamily == Family::Kin9 ? HashingOfUnits(info) : 0),
+      contentOfDraws(kContentDraws | (info.Has(adapter_info::kSavesContextOfDraws) ? kContentContextSave : 0)) {}
 
 void SetSliceHashing(Device& device, TileMode targetTiling) {
-    HardwareModes& modes = device.modes;
+    const HardwareModes& modes = device.modes;
     if constexpr (kFamily == Family::Kin9) {
         const uint32_t tiling = targetTiling == TileMode::TileX ? 1 : targetTiling == TileMode::TileY ? 2 : 0;
         const uint32_t hashing = SliceHashingOfTiling(tiling) | modes.unitHashing;
-        if (hashing != std::exchange(modes.sliceHashing, hashing)) LoadMode(device, Register::SliceHashing, hashing);
-    } else if (modes.threeDMode) {
+        if (hashing == modes.lasting->sliceHashing) return;
+        ModesToChange(device).sliceHashing = hashing;
+        LoadMode(device, Register::SliceHashing, hashing);
+    } else if (modes.lasting->threeDMode) {
         EmitBarrier(device, Barrier::FullCacheFlush);
         EmitBarrier(device, Barrier::CsStall);
-        device.commands.stream.Write(*modes.threeDMode);
-        modes.threeDMode.reset();
+        device.commands.stream.Write(*modes.lasting->threeDMode);
+        ModesToChange(device).threeDMode.reset();
     }
 }
 
 void WaitForFlip(Device& device) {
     if (!(device.commands.submitData.pipeline & kPipelineFlipWaits)) return;
-    if (std::exchange(device.modes.flipWaitArmed, false)) device.commands.stream.Write(MiWaitForFlip{kNoDisplayPipe});
+    if (!device.modes.lasting->flipWaitArmed) return;
+    ModesToChange(device).flipWaitArmed = false;
+    device.commands.stream.Write(MiWaitForFlip{kNoDisplayPipe});
 }
 
 void SetStencilOptimisation(Device& device, bool isOn) {
-    if (std::exchange(device.modes.stencilOptimisation, isOn) == isOn) return;
+    if (device.modes.lasting->stencilOptimisation == isOn) return;
+    ModesToChange(device).stencilOptimisation = isOn;
     ForceBarrier(device, Barrier::FullCacheFlush);
     ForceBarrier(device, Barrier::DepthStall);
     LoadMode(device, Register::StencilOptimisation, isOn ? kStencilOptimisationOn : kStencilOptimisationOff);
@@ -86,15 +92,16 @@ void SetStencilOptimisation(Device& device, bool isOn) {
 }
 
 bool LeaveDrawModes(Device& device) {
-    HardwareModes& modes = device.modes;
     SetStencilOptimisation(device, false);
-    if (modes.bit5Of7004) LoadMode(device, Register::Reg7004, kBit5Of7004Off);
-    return std::exchange(modes.bit5Of7004, false);
+    if (!device.modes.lasting->bit5Of7004) return false;
+    ModesToChange(device).bit5Of7004 = false;
+    LoadMode(device, Register::Reg7004, kBit5Of7004Off);
+    return true;
 }
 
 void RestoreDrawModes(Device& device, bool bit5Of7004) {
     if (!bit5Of7004) return;
-    device.modes.bit5Of7004 = true;
+    ModesToChange(device).bit5Of7004 = true;
     LoadMode(device, Register::Reg7004, kBit5Of7004On);
 }
 

@@ -1,7 +1,8 @@
-// Modes of the hardware that stay from batch to batch, so that they are written only when they change.
+// Modes of the hardware, and how they change.
 #pragma once
 
 #include "companions/surface_layout.h"
+#include "driver/core/cmdbuf/batch_journal.h"
 #include "driver/core/hardware/commands/pipeline.h"
 #include "kernel_driver/adapter_info.h"
 
@@ -11,19 +12,24 @@ namespace CORE {
 
 struct Device;
 
-struct HardwareModes {
-    explicit HardwareModes(const AdapterInfo& info);
-
+// These stay from batch to batch, so that they are written only when they change.
+struct LastingModes {
     // Slice hashing: which pixels each slice draws.
-    uint32_t unitHashing = 0;              // Kin9: the adapter's part of the register
-    uint32_t sliceHashing = 0;             // Kin9: as written last
+    uint32_t sliceHashing = 0;             // Kin9
     std::optional<ThreeDMode> threeDMode;  // Kin11: until it is written
 
     bool bit5Of7004 = false;           // off during internal passes
     bool stencilOptimisation = false;  // Kin9: off from an internal pass on, until a draw wants it back
     bool flipWaitArmed = false;        // the next write to a shown surface waits until the display has left it
-    uint32_t primitives = 0;           // so far
-    uint32_t contentOfDraws;           // what the kernel driver hears of a batch that draws
+};
+
+struct HardwareModes {
+    explicit HardwareModes(const AdapterInfo& info);
+
+    Journaled<LastingModes> lasting;
+    const uint32_t unitHashing;     // Kin9: the adapter's part of slice hashing
+    const uint32_t contentOfDraws;  // what the kernel driver hears of a batch that draws
+    uint32_t primitives = 0;        // so far
 };
 
 // What any of the following may take of the stream.

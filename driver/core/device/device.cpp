@@ -119,11 +119,10 @@ Device::Device(const DeviceParts& parts, Adapter& owner, const D3D11DDIARG_CREAT
 Device::~Device() = default;
 
 WholeDevice::WholeDevice(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& arguments)
-    : Device({live_, modes_, submittedModes_, targetStates_, facts_, bindings_, compute_, kernelOffsets_, lastPass_,
-              resources_, video_, queries_},
+    : Device({live_, modes_, targetStates_, facts_, bindings_, compute_, kernelOffsets_, lastPass_, resources_, video_,
+              queries_},
              owner, arguments),
-      modes_(owner.info),
-      submittedModes_(modes_) {}
+      modes_(owner.info) {}
 
 WholeDevice::~WholeDevice() {
     if (commands.submittedOnce) WaitForFence(*this, commands.lastSubmittedFence);

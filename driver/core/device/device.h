@@ -8,6 +8,7 @@
 #include "driver/core/device/runtime_link.h"
 #include "driver/core/draw/draw_state.h"
 #include "driver/core/memory/memory.h"
+#include "driver/core/queries/predicate.h"
 #include "driver/core/shaders/stages/bound_shaders.h"
 #include "driver/core/stage.h"
 
@@ -89,8 +90,7 @@ struct LayersPlace {
 struct DeviceParts {
     LiveFunctions& live;
     HardwareModes& modes;
-    HardwareModes& submittedModes;  // those that the GPU has for certain
-    TargetStates& targetStates;     // Kin11
+    TargetStates& targetStates;  // Kin11
     PipelineFacts& facts;
     Bindings& bindings;
     BoundCompute& compute;
@@ -133,8 +133,8 @@ struct Device : LayersPlace, DeviceParts {
     const ShaderValues* shaderValues = nullptr;      // of the application's profile, if it has one
     std::unique_ptr<ShaderCompiler> compiler;        // and the threads that use it
 
-    bool predicationEnabled = false;                    // draws and dispatches obey the application's predicate
-    std::array<uint8_t, 3> displaysWithoutFastClear{};  // Kin9: those that can't show a surface before its resolve
+    Predicate predicationEnabled;                       // draws and dispatches obey the application's predicate
+    std::array<uint8_t, 3> displaysWithoutFastClear{};  // Kin9: those that can't show a surface before it is settled
 };
 
 // The runtime's memory need not be aligned; the device begins at its first multiple of 16.

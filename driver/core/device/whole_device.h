@@ -23,7 +23,6 @@ struct WholeDevice final : Device {
 private:
     LiveFunctions live_;
     HardwareModes modes_;
-    HardwareModes submittedModes_;
     TargetStates targetStates_;
     PipelineFacts facts_;
     Bindings bindings_;

@@ -14,7 +14,7 @@
 namespace CORE {
 namespace {
 
-// For each display, whether surfaces that are cleared by their auxiliary surface must be resolved before they are
+// For each display, whether surfaces that are cleared by their auxiliary surface must be settled before they are
 // shown.
 void RefreshDisplayState(Device& device) {
     DisplayStateEscape query;

@@ -45,7 +45,7 @@ void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait) {
 HRESULT SubmitForPresent(Device& device) {
     ReplayRecordedCalls(device, RecorderMemory::Release);
     if (device.frames.End(true)) EndProfiledFrame(device);
-    device.modes.flipWaitArmed = true;
+    device.modes.lasting.ChangeForGood([](LastingModes& modes) { modes.flipWaitArmed = true; });
     return FlushCommandBuffer(device);
 }
 

@@ -3,7 +3,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/memory/offers.h"
-#include "driver/core/passes/resolves/auxiliary.h"
+#include "driver/core/passes/blocks/color_blocks.h"
 #include "driver/core/queries/predication.h"
 
 #include <algorithm>
@@ -112,7 +112,7 @@ HRESULT Reclaim(Device& device, Resource& resource, D3DDDI_RECLAIM_RESULT& worst
     });
     if (Failed(hr) || worst == D3DDDI_RECLAIM_RESULT_OK || !resource.auxRecord) return hr;
     const ScopedPredicationOff predicationOff(device);
-    return ResetAuxiliary(device, resource);
+    return ForgetBlocks(device, resource);
 }
 
 template <class Report>

@@ -106,8 +106,10 @@ HRESULT WriteAuxiliary(Device& device, Resource& resource, uint32_t subresource,
     hr = auxiliary.Lock(device, LockFlags::Write, resource.AuxAllocation());
     if (Failed(hr)) return hr;
     std::memcpy(auxiliary.Bytes() + place.offset, given.auxiliary, auxiliaryBytes);
-    resource.aux.resolvePending = true;
-    resource.aux.writtenSinceResolve = resource.aux.compressed;
+    resource.auxRecord->blocks.ChangeForGood([&](BlockMarks& marks) {
+        marks.anyCleared = true;
+        marks.anyCompressed = resource.Compresses();
+    });
     return S_OK;
 }
 

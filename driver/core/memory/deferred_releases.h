@@ -9,8 +9,8 @@
 
 namespace CORE {
 
-// Where memory waits after its release. Each allocation has its own from the start, so that releasing needs no heap.
-struct WaitingMemory : RingPlace {
+// Where memory stays after its release. Each allocation has its own from the start, so that releasing needs no heap.
+struct DeferredMemory : RingPlace {
     AllocationState memory;
     uint64_t dueFence = 0;
 };
@@ -20,11 +20,11 @@ class DeferredReleases {
 public:
     static constexpr uint64_t kBudget = 100 << 20;
 
-    // Takes memory over that has to wait, or that may serve again while the budget lasts. `batch` is the one being
+    // Takes memory over that has to stay, or that may serve again while the budget lasts. `batch` is the one being
     // written.
-    bool Add(AllocationState& memory, uint64_t batch, bool hasToWait);
+    bool Add(AllocationState& memory, uint64_t batch, bool hasToStay);
 
-    // Waiting memory with the same layout that the GPU has passed; nothing when there is none.
+    // Deferred memory with the same layout that the GPU has passed; nothing when there is none.
     AllocationState TakeLike(const SurfaceLayout& layout, uint64_t completedFence);
 
     // After each submission. Memory that may serve again stays for some batches more.
@@ -42,7 +42,7 @@ private:
 
     std::mutex mutex_;
     // In the order of their release, and so of their due fences. What can't serve again has the last ring.
-    std::array<RingPlace, kKinds + 1> waiting_;
+    std::array<RingPlace, kKinds + 1> deferred_;
     std::atomic<uint64_t> nextDue_ = UINT64_MAX;  // changes under the lock, but a flush looks here first
     uint64_t bytes_ = 0;
 };

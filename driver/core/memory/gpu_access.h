@@ -38,11 +38,11 @@ inline bool IsInBatch(const Device& device, const GpuAllocation& allocation) {
     return allocation.lastUseFence >= device.commands.batchFence;
 }
 
-// Whether the GPU has still to pass the batch of this fence. It never does so with one that was not submitted.
+// Whether the GPU has still to pass the batch of this fence. A refused one never runs, but what it would have used may
+// be in use by the one before.
 inline bool IsPending(const Device& device, uint64_t fence) {
     const CommandBuffer& commands = device.commands;
-    return fence > CompletedFence(device.memory) &&
-           (fence <= commands.lastSubmittedFence || fence >= commands.batchFence);
+    return fence >= commands.batchFence || std::min(fence, commands.lastSubmittedFence) > CompletedFence(device.memory);
 }
 
 // Whether the GPU may still use the memory.

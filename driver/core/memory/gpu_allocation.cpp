@@ -89,7 +89,7 @@ D3DDDI_ALLOCATIONINFO DescribeAllocation(SurfaceLayout& layout) {
 }
 
 // Whether there was any that only the GPU still held.
-bool FreeWaitingMemory(Device& device) {
+bool FreeDeferredMemory(Device& device) {
     Memory& memory = device.memory;
     if (memory.releases.IsEmpty()) return false;
     WaitForFence(device, device.commands.lastSubmittedFence);
@@ -104,7 +104,7 @@ HRESULT Allocate(Device& device, RuntimeHandle hRTResource, std::span<D3DDDI_ALL
     };
     const auto allocate = [&] { return device.runtime.kernel.pfnAllocateCb(device.runtime.hRTDevice, &arguments); };
     HRESULT hr = allocate();
-    if (IsOutOfMemory(hr) && FreeWaitingMemory(device)) hr = allocate();
+    if (IsOutOfMemory(hr) && FreeDeferredMemory(device)) hr = allocate();
     return IsOutOfMemory(hr) ? E_OUTOFMEMORY : hr;
 }
 
@@ -121,8 +121,8 @@ HRESULT Adopt(Device& device, RuntimeHandle hRTResource, GpuAllocation& allocati
     allocation.usage = request.usage;
     allocation.isPrimary = request.flags.Has(LayoutFlag::Primary);
     allocation.hasControlBit = request.protection != 0 || request.flags.Has(LayoutFlag::RenderCompression);
-    allocation.waitingPlace = new (std::nothrow) WaitingMemory;
-    if (!allocation.waitingPlace) return E_OUTOFMEMORY;
+    allocation.deferredPlace = new (std::nothrow) DeferredMemory;
+    if (!allocation.deferredPlace) return E_OUTOFMEMORY;
     const bool isCommandBuffer = request.flags.Has(LayoutFlag::DriverData);
     device.adapter.tracker->Track(allocation.hAllocation,
                                   {.handle = allocation.hAllocation,
@@ -163,6 +163,19 @@ GpuAllocation::~GpuAllocation() {
     DestroyAllocation(*this);
 }
 
+namespace {
+
+// Nobody gets memory back that only the batch being written still needs: when that is much, the next request for room
+// ends the batch.
+void LimitReleases(CommandBuffer& commands, uint64_t bytes) {
+    constexpr uint64_t kMostBytes = 100 << 20;
+    commands.releasedBytes += bytes;
+    if (commands.releasedBytes > kMostBytes)
+        commands.referencedBytes = std::max(commands.referencedBytes, commands.batchMemoryBudget);
+}
+
+}  // namespace
+
 void DestroyAllocation(GpuAllocation& allocation) {
     allocation.Leave();
     if (!allocation.device) return;
@@ -172,9 +185,11 @@ void DestroyAllocation(GpuAllocation& allocation) {
 
     // The kernel driver keeps what submitted batches use, but knows neither the batch being written nor when the driver
     // takes its own memory back, or addresses without memory.
-    const bool hasToWait = memory.lastUseFence >= device.commands.batchFence ||
-                           ((memory.systemMemory || memory.tiles) && IsPending(device, memory.lastUseFence));
-    if (!device.memory.releases.Add(memory, device.commands.batchFence, hasToWait)) FreeMemory(memory);
+    const bool isInBatch = memory.lastUseFence >= device.commands.batchFence;
+    const bool hasToStay =
+        isInBatch || ((memory.systemMemory || memory.tiles) && IsPending(device, memory.lastUseFence));
+    if (isInBatch) LimitReleases(device.commands, memory.surfaceSize);
+    if (!device.memory.releases.Add(memory, device.commands.batchFence, hasToStay)) FreeMemory(memory);
 }
 
 void FreeMemory(AllocationState& memory) {
@@ -187,7 +202,7 @@ void FreeMemory(AllocationState& memory) {
     }
     if (memory.layout) device.adapter.layouts->DestroyLayout(memory.layout);
     std::free(memory.systemMemory);
-    delete memory.waitingPlace;
+    delete memory.deferredPlace;
     memory = {};
 }
 

@@ -14,7 +14,7 @@ namespace CORE {
 struct Device;
 struct GpuAllocation;
 struct TileMappings;
-struct WaitingMemory;
+struct DeferredMemory;
 
 // What moves when memory changes its owner.
 struct AllocationState {
@@ -23,8 +23,8 @@ struct AllocationState {
     SurfaceLayout* layout = nullptr;  // owned; its bytes are the allocation's private data
     void* systemMemory = nullptr;     // owned; the memory itself when the driver brought it
     GpuAllocation* parentHeap = nullptr;
-    TileMappings* tiles = nullptr;          // of a tiled resource: its addresses lead to memory of a pool
-    WaitingMemory* waitingPlace = nullptr;  // owned; for after the release
+    TileMappings* tiles = nullptr;            // of a tiled resource: its addresses lead to memory of a pool
+    DeferredMemory* deferredPlace = nullptr;  // owned; for after the release
 
     GpuAddress gpuAddress = 0;
     GpuAddress addressBase = 0;       // commands name the memory by its distance from here

@@ -106,20 +106,20 @@ void EndInternalPass(Device& device, Barrier closing, bool bit5Of7004) {
 }
 
 HRESULT InternalPass::Finish() {
-    if (stateBatch_ == 0) return result_;
-    if (const HRESULT hr = EnsureSpace(device_, {.commands = kPassEndBytes}); Failed(hr)) return hr;
+    if (stateBatch_ == 0 || device_.removed) return result_;
     EndInternalPass(device_, description_.closing, restoresBit5Of7004_);
     if (stateBatch_ == device_.commands.batchFence) device_.lastPass = InForceHere();
     return result_;
 }
 
-void InternalPass::Draw(std::span<PassSurface> surfaces, uint32_t instances) {
-    if (Succeeded(result_)) result_ = TryDraw(surfaces, instances);
+HRESULT InternalPass::MakeRoom(size_t surfaces) {
+    if (Succeeded(result_)) result_ = BeginGraphicsCall(device_, Need(surfaces));
+    return result_;
 }
 
-HRESULT InternalPass::TryDraw(std::span<PassSurface> surfaces, uint32_t instances) {
+void InternalPass::Draw(std::span<PassSurface> surfaces, uint32_t instances) {
     assert(surfaces.size() <= kMostSurfaces);
-    if (const HRESULT hr = BeginGraphicsCall(device_, Need(surfaces.size())); Failed(hr)) return hr;
+    if (Failed(MakeRoom(surfaces.size()))) return;
     const uint64_t batch = device_.commands.batchFence;
     const bool isNewBatch = std::exchange(stateBatch_, batch) != batch;
     if (isNewBatch) StartState();
@@ -133,7 +133,6 @@ HRESULT InternalPass::TryDraw(std::span<PassSurface> surfaces, uint32_t instance
     WritePrimitive(device_, {.vertices = 3 * static_cast<uint32_t>(rectangles_.size()),
                              .instances = instances,
                              .predicated = device_.predicationEnabled});
-    return S_OK;
 }
 
 SpaceNeed InternalPass::Need(size_t surfaces) const {
@@ -141,7 +140,7 @@ SpaceNeed InternalPass::Need(size_t surfaces) const {
     const bool hasKernel = description_.kernel.OffsetIn(device_.kernelOffsets, description_.lanes) != 0;
     const std::span<const uint32_t> code = description_.kernel.For(description_.lanes).code;
     return {
-        .commands = kStateBytes + kDrawBytes,
+        .commands = kStateBytes + kDrawBytes + kPassEndBytes,
         .dynamic = kRecordAlignment + kConstantsAt + static_cast<uint32_t>(description_.constants.size_bytes()),
         .surfaces = (count + 1) * sizeof(SurfaceState) + kPassTableBytes,
         .tables = device_.traits.HasTablePool() ? kPassTableBytes : 0,
@@ -279,9 +278,9 @@ void InternalPass::WriteDepthStencil() {
     surfaces.depth.firstSlice = surfaces.depth.lastSlice = slice;
     surfaces.depth.slices = 1;
     EmitBarrier(device_, Barrier::DepthStall);
-    device_.commands.stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical,
-                                  ClearParams{view.cachedResource->depth->clearDepth, surfaces.depth.hierarchical},
-                                  tests);
+    device_.commands.stream.Write(
+        surfaces.depth, surfaces.stencil, surfaces.hierarchical,
+        ClearParams{view.cachedResource->depth->marks->clearDepth, surfaces.depth.hierarchical}, tests);
 }
 
 // What the batch did before to the memory that is now read or written. Once is enough, unless the pass itself goes on

@@ -121,14 +121,17 @@ public:
         depthStencilBatch_ = 0;
     }
 
+    // For the next draw and the end of the pass, which then go into the batch being written. Only for whoever notes
+    // what the draw changes before it is drawn: each draw makes room itself.
+    HRESULT MakeRoom(size_t surfaces);
+
     // After a failure, which is reported already, nothing more is drawn.
     void Draw(std::span<PassSurface> surfaces, uint32_t instances = 1);
 
-    // Every pass has to. Says whether all of it was drawn.
+    // Every pass has to, in the batch of its last draw. Says whether all of it was drawn.
     HRESULT Finish();
 
 private:
-    HRESULT TryDraw(std::span<PassSurface> surfaces, uint32_t instances);
     SpaceNeed Need(size_t surfaces) const;
     PassInForce InForceHere() const;
     void StartState();

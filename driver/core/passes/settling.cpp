@@ -1,21 +1,21 @@
 #include "driver/core/passes/settling.h"
 
 #include "driver/core/cmdbuf/call_recorder.h"
-#include "driver/core/passes/clears/hierarchical_depth.h"
+#include "driver/core/passes/blocks/color_blocks.h"
+#include "driver/core/passes/blocks/depth_blocks.h"
 #include "driver/core/passes/clears/target_fast_clear.h"
-#include "driver/core/passes/resolves/auxiliary.h"
-#include "driver/core/resources/pending_work.h"
+#include "driver/core/resources/waiting_work.h"
 
 namespace CORE {
 namespace {
 
 bool IsBehind(const Resource& resource) {
-    return resource.auxRecord && (resource.aux.resolvePending || resource.aux.writtenSinceResolve);
+    return resource.auxRecord && (resource.auxRecord->blocks->anyCleared || resource.auxRecord->blocks->anyCompressed);
 }
 
 // What a surface in this format shows of cleared blocks, if it can show them as they are.
 std::optional<ClearValue> SeenClearValue(const Resource& resource, const SurfaceState& state) {
-    const BlockColor& clear = resource.auxRecord->clear;
+    const BlockColor& clear = resource.auxRecord->blocks->clear;
     if (state.Get<surface::kAuxiliaryMode>() == 0) return {};
     return state.Format() == clear.format ? clear.value : ValueOf(state.Format(), clear.texel);
 }
@@ -30,7 +30,7 @@ HRESULT SettleDepthForSampling(Device& device, Resource& resource, const View& v
     if (view.memory == &resource.depth->stencil) return S_OK;
     const bool knowsBlocks = view.surfaceState.Get<surface::kAuxiliaryMode>() != 0 &&
                              view.surfaceState.Format() == resource.surfaceState.Format();
-    if (!knowsBlocks) return ResolveHierarchicalDepth(device, resource);
+    if (!knowsBlocks) return SettleDepthBlocks(device, resource);
     UpdateHierarchicalDepth(device, resource);
     return S_OK;
 }
@@ -39,40 +39,64 @@ HRESULT SettleDepthForSampling(Device& device, Resource& resource, const View& v
 
 HRESULT SettleMemory(Device& device, Resource& resource) {
     if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
-    if (IsBehind(resource)) return ResolveAuxiliary(device, resource);
-    return resource.depth ? ResolveHierarchicalDepth(device, resource) : S_OK;
+    if (IsBehind(resource)) return SettleBlocks(device, resource);
+    return resource.depth ? SettleDepthBlocks(device, resource) : S_OK;
 }
 
 HRESULT ForgetContents(Device& device, Resource& resource) {
     ReplayRecordedCalls(device);  // they may read what is forgotten now
-    if (device.predicationEnabled) return SettleMemory(device, resource);
-    if (resource.pendingClear && resource.pendingClear->IsWaiting()) resource.pendingClear->clear = {};
+    if (device.predicationEnabled || IsCopied(resource)) return SettleMemory(device, resource);
+    DropClear(resource);
     if (IsBehind(resource)) {
-        if (const HRESULT hr = ResetAuxiliary(device, resource); Failed(hr)) return hr;
+        if (const HRESULT hr = ForgetBlocks(device, resource); Failed(hr)) return hr;
     }
     return SettleMemory(device, resource);
+}
+
+Replacement::~Replacement() {
+    if (holdsClear_) resource_.waitingClear->busy = false;
+}
+
+// Blocks that are cleared hide what is written beneath. Where they may be compressed, the same would be taken for
+// something else.
+HRESULT Replacement::Begin() {
+    ReplayRecordedCalls(device_);  // they may read what is replaced now
+    WaitingClear* const clear = resource_.waitingClear.get();
+    const bool isReplaced = !device_.predicationEnabled && !IsCopied(resource_) && (!clear || !clear->busy);
+    if (!isReplaced) return SettleMemory(device_, resource_);
+    if (clear) holdsClear_ = clear->busy = true;
+    if (resource_.Compresses() && IsBehind(resource_)) return ForgetBlocks(device_, resource_);
+    return resource_.depth ? SettleDepthBlocks(device_, resource_) : S_OK;
+}
+
+HRESULT Replacement::End() {
+    if (IsBehind(resource_))
+        if (const HRESULT hr = ForgetBlocks(device_, resource_); Failed(hr)) return hr;
+    if (holdsClear_) resource_.waitingClear->clear.Change(device_.commands.journal) = {};
+    return S_OK;
 }
 
 void NoteWritten(Device& device, Resource& resource) {
     resource.onlyTexel.reset();
     device.marks.stateDirty |= resource.boundMask;  // binding it again makes its readers wait
-    if (resource.depth) resource.depth->cpuWritten = true;
+    if (resource.depth) resource.depth->NoteWrittenBeneath();
     for (uint32_t stage = 0; stage < kStages; ++stage)
         if (resource.boundCbSlots[stage] != 0) device.marks.cbRangesDirty |= MaskOf(Stage(stage));
 }
 
 HRESULT SettleForSurface(Device& device, Resource& resource, const SurfaceState& state) {
     if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
-    return !resource.aux.resolvePending || SeenClearValue(resource, state) ? S_OK : ResolveClears(device, resource);
+    return !resource.HasClearedBlocks() || SeenClearValue(resource, state) ? S_OK
+                                                                           : SettleClearedBlocks(device, resource);
 }
 
 HRESULT SettleForSampling(Device& device, Resource& resource, const View& view) {
     if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
     if (resource.depth) return SettleDepthForSampling(device, resource, view);
     if (IsBehind(resource) && view.surfaceState.Get<surface::kAuxiliaryMode>() == 0)
-        return ResolveAuxiliary(device, resource);
-    const bool isReady = !resource.aux.resolvePending || CanSampleClears(device, resource, view.surfaceState);
-    return isReady ? S_OK : ResolveClears(device, resource);
+        return SettleBlocks(device, resource);
+    const bool isReady = !resource.HasClearedBlocks() || CanSampleClears(device, resource, view.surfaceState);
+    return isReady ? S_OK : SettleClearedBlocks(device, resource);
 }
 
 }  // namespace CORE

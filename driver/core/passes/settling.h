@@ -10,9 +10,26 @@ namespace CORE {
 // A failure is reported already.
 HRESULT SettleMemory(Device& device, Resource& resource);
 
-// The same before all of the resource is overwritten: what was put off need not be done, if the predicate can't hold
-// the writes back.
+// The same for contents that the application gives up.
 HRESULT ForgetContents(Device& device, Resource& resource);
+
+// The same while all of a texture is overwritten: what it had is forgotten only at the end, should that not come.
+class Replacement {
+public:
+    Replacement(Device& device, Resource& resource) : device_(device), resource_(resource) {}
+    ~Replacement();
+    Replacement(const Replacement&) = delete;
+    Replacement& operator=(const Replacement&) = delete;
+
+    // Before the first write, and after the last one, which has to succeed.
+    HRESULT Begin();
+    HRESULT End();
+
+private:
+    Device& device_;
+    Resource& resource_;
+    bool holdsClear_ = false;
+};
 
 // After a pass has written to the resource's memory: where it is bound, the pipeline may have read the old contents
 // already, or have it settled.

@@ -59,11 +59,11 @@ bool WritePredicate(Device& device, const QueryObject& query, BOOL value) {
 void DDI_CALL SetPredication(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery, BOOL predicateValue) {
     Device& device = DeviceFrom(hDevice);
     ReplayRecordedCalls(device);
-    device.predicationEnabled = false;
+    device.predicationEnabled.Drop();
     const QueryObject* const query = QueryFrom(hQuery);
     if (!query) return;
     if (!query->kind.IsPredicate()) return ReportError(device, kErrNullArgument, ErrorSite::Predication);
-    device.predicationEnabled = WritePredicate(device, *query, predicateValue);
+    if (WritePredicate(device, *query, predicateValue)) device.predicationEnabled.Set(device.commands.journal);
 }
 
 }  // namespace CORE

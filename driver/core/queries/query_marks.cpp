@@ -83,16 +83,27 @@ void SetCounting(Device& device, QueryObject& query, bool isCounting) {
         device.marks.stateDirty |= MaskOf(StateGroup::Blend);
 }
 
+// Lost, until the batch has it.
+bool FindRoom(Device& device, QueryMark& mark) {
+    mark.isLost = true;
+    return Succeeded(EnsureSpace(device, kNeed));
+}
+
+void Note(Device& device, QueryObject& query, QueryMark& mark) {
+    mark.isLost = false;
+    device.commands.journal.Note(mark);
+    query.lastUse = device.commands.batchFence;
+}
+
 void BeginQuery(Device& device, D3D10DDI_HQUERY hQuery) {
     QueryObject* const query = QueryFrom(hQuery);
     if (!query) return ReportError(device, kErrNullArgument, ErrorSite::QueryBegin);
     query->isReady = false;
     if (query->metrics && !query->metrics->Begin()) ReportError(device, kErrNullArgument, ErrorSite::ToolQuery);
     if (!query->memory || query->kind.measure == Measure::Timestamp) return;
-    query->begunIn = device.commands.batchFence;
-    if (Failed(EnsureSpace(device, kNeed))) return;
+    if (!FindRoom(device, query->begin)) return;
     TakeSnapshot(device, *query, QueryObject::kBegin);
-    query->lastUse = device.commands.batchFence;
+    Note(device, *query, query->begin);
     SetCounting(device, *query, true);
 }
 
@@ -105,16 +116,14 @@ void EndQuery(Device& device, D3D10DDI_HQUERY hQuery) {
     ++query->ends;
     query->ticket = 0;
     SetCounting(device, *query, false);
-    if (Failed(EnsureSpace(device, kNeed))) return;
+    if (!FindRoom(device, query->end)) return;
 
-    // A begin that was lost counts as one here: nothing was measured.
-    const bool isBegunAnew = query->begunIn != 0 && query->begunIn <= device.commands.lastRefusedFence;
-    if (isBegunAnew) TakeSnapshot(device, *query, QueryObject::kBegin);
+    if (query->begin.isLost) TakeSnapshot(device, *query, QueryObject::kBegin);  // nothing was measured so far
     TakeSnapshot(device, *query, query->EndOffset());
     if (query->kind.measure == Measure::Statistics && device.info.Has(adapter_info::kStoresStatisticsLate))
         ReadCountersBack(device, *query, query->EndOffset());
     EmitImmediateWrite(device, *query->memory.buffer, query->memory.offset + QueryObject::kEndReached, query->ends);
-    query->lastUse = device.commands.batchFence;
+    Note(device, *query, query->end);
     if (!query->kind.SignalsEnd()) return;
     Queries& queries = device.queries;
     query->ticket = queries.nextTicket++;

@@ -11,6 +11,12 @@ namespace CORE {
 
 class MetricsQuery;
 
+// The GPU never hears of a begin or an end in a refused batch.
+struct QueryMark final : BatchEffect {
+    void TakeBack() override { isLost = true; }
+    bool isLost = false;
+};
+
 struct alignas(16) QueryObject {
     // Where the GPU writes in the query's memory.
     static constexpr uint32_t kEndReached = 0;  // the number of the end that it has passed
@@ -27,8 +33,8 @@ struct alignas(16) QueryObject {
     QueryMemory memory;
     std::unique_ptr<MetricsQuery> metrics;  // what the metrics library has to do with it, if anything
 
-    uint64_t ends = 0;        // so far
-    uint64_t begunIn = 0;     // fence of the batch that has the last begin
+    uint64_t ends = 0;  // so far
+    QueryMark begin, end;
     uint64_t lastUse = 0;     // fence of the last batch that writes the memory
     uint64_t ticket = 0;      // of the last end; 0: the batch's fence has to do
     bool isCounting = false;  // it is between its begin and end

@@ -19,6 +19,11 @@ bool HasEnded(const QueryObject& query) {
     return query.memory.Value(QueryObject::kEndReached) == query.ends;
 }
 
+// What the GPU will never write needs no waiting for.
+bool IsOver(const QueryObject& query) {
+    return !query.memory || query.end.isLost || HasEnded(query);
+}
+
 // An application that asks again and again without doing anything else could as well sleep.
 bool NoteAsking(QueryObject& query) {
     constexpr uint64_t kFast = 21;  // 100 ns each
@@ -49,11 +54,6 @@ void WaitForEnd(Device& device, QueryObject& query) {
     device.runtime.kernel.pfnWaitForSynchronizationObjectFromCpuCb(device.runtime.hRTDevice, &arguments);
 }
 
-// What the GPU will never write, because its batch was lost, needs no waiting for.
-bool IsLost(const Device& device, const QueryObject& query) {
-    return !IsPending(device, query.lastUse) && !HasEnded(query);
-}
-
 // A tool that measures wants to see the application as it is.
 bool MaySleep(const Device& device) {
     constexpr uint32_t kNeverSleeps = 1210;
@@ -61,14 +61,14 @@ bool MaySleep(const Device& device) {
 }
 
 bool AwaitEnd(Device& device, QueryObject& query, UINT flags) {
-    if (!query.memory || HasEnded(query)) return true;
+    if (IsOver(query)) return true;
     if (query.lastUse >= device.commands.batchFence) {
         if (flags & D3D10_DDI_GET_DATA_DO_NOT_FLUSH) return false;
         FlushDevice(device);
     } else if (IsPending(device, query.lastUse) && MaySleep(device) && NoteAsking(query)) {
         WaitForEnd(device, query);
     }
-    return HasEnded(query) || IsLost(device, query);
+    return IsOver(query);
 }
 
 bool AwaitResult(Device& device, QueryObject& query, UINT flags) {

@@ -10,8 +10,8 @@
 #include "driver/core/passes/clears/unordered_access_clear.h"
 #include "driver/core/queries/predication.h"
 #include "driver/core/resources/cpu_access/map_state.h"
-#include "driver/core/resources/pending_work.h"
 #include "driver/core/resources/resource_counts.h"
+#include "driver/core/resources/waiting_work.h"
 
 #include <algorithm>
 #include <utility>
@@ -23,7 +23,7 @@ constexpr uint32_t kWritableByGpu =
     D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_DEPTH_STENCIL | D3D11_DDI_BIND_UNORDERED_ACCESS;
 
 // Other resources may show the same tiles, and wouldn't find the clear.
-bool MayDeferClears(const ResourceDesc& desc) {
+bool MayAwaitClears(const ResourceDesc& desc) {
     return desc.Binds(kWritableByGpu) && !desc.IsTiled();
 }
 
@@ -48,7 +48,7 @@ Resource::Resource(const ResourceDesc& description)
     : desc(description),
       ring(RingFor(desc)),
       depth(desc.IsDepthStencil() ? std::make_unique<DepthAux>(desc) : nullptr),
-      pendingClear(MayDeferClears(desc) ? std::make_unique<PendingClear>() : nullptr) {}
+      waitingClear(MayAwaitClears(desc) ? std::make_unique<WaitingClear>() : nullptr) {}
 
 Resource::~Resource() {
     if (!desc.IsShared() || tilePool) return;  // a pool's memory stays until nothing is mapped to it
@@ -84,27 +84,30 @@ private:
 };
 
 // Recorded calls come first, and may carry it out themselves. Whether it still waits then.
-template <class Pending>
-bool TakeTurn(Device& device, const Pending* pending) {
-    if (!pending || !pending->IsWaiting()) return false;
+template <class Work>
+bool TakeTurn(Device& device, const Work* waiting) {
+    if (!waiting || !waiting->IsWaiting()) return false;
     ReplayRecordedCalls(device);
-    return pending->IsWaiting();
+    return waiting->IsWaiting();
 }
 
-// Unless another one waits. The resource may have another handle by now.
-void TakeBackClear(Resource& resource) {
-    if (resource.pendingClear->IsWaiting()) return;
-    resource.pendingClear->clear = std::exchange(resource.pendingClear->done, {});
-    const auto setHandle = [&](auto& clear) {
-        if constexpr (requires { clear.view; }) clear.view.hResource = resource.hResource;
+// The resource may have another handle by now.
+HRESULT CarryOut(Device& device, const Resource& resource, AnyClear clear) {
+    const auto setHandle = [&](auto& any) {
+        if constexpr (requires { any.view; }) any.view.hResource = resource.hResource;
     };
-    std::visit(setHandle, resource.pendingClear->clear);
+    std::visit(setHandle, clear);
+    if (auto* const target = std::get_if<TargetClear>(&clear)) return ClearTarget(device, target->view, target->color);
+    if (auto* const depth = std::get_if<DepthStencilClear>(&clear))
+        return ClearDepthStencil(device, depth->view, depth->value);
+    auto& [view, texel] = std::get<AccessClear>(clear);
+    return ClearUnorderedAccess(device, view, texel);
 }
 
 // One of its resources may be about to be destroyed, which must not end here.
-HRESULT CarryOut(Device& device, const PendingCopy& pending) {
+HRESULT CarryOut(Device& device, const WaitingCopy& waiting) {
     try {
-        return pending.copy(device);
+        return waiting.copy(device);
     } catch (...) {
         const HRESULT hr = ResultOfException();
         ReportError(device, hr, ErrorSite::Memory);
@@ -114,46 +117,41 @@ HRESULT CarryOut(Device& device, const PendingCopy& pending) {
 
 }  // namespace
 
-// Blocks that are as their memory says lose nothing by it.
-void TakeBackLostResolve(Device& device, Resource& resource) {
-    const CommandBuffer& commands = device.commands;
-    if (resource.resolvedIn > commands.lastRefusedFence) return;
-    resource.resolvedIn = 0;
-    const uint64_t clearedIn = resource.pendingClear ? resource.pendingClear->doneIn : 0;
-    if (clearedIn >= commands.firstRefusedFence && clearedIn <= commands.lastRefusedFence) TakeBackClear(resource);
-    resource.aux.resolvePending = resource.auxRecord != nullptr;
-    resource.aux.writtenSinceResolve = resource.aux.compressed;
-    if (resource.depth && resource.depth->IsHierarchical())
-        for (uint32_t i = 0; i < resource.desc.SubresourceCount(); ++i) resource.depth->depthCleared.Set(i);
+HRESULT CarryOutClear(Device& device, Resource& resource) {
+    WaitingClear* const waiting = resource.waitingClear.get();
+    if (!TakeTurn(device, waiting)) return S_OK;
+
+    const ScopedBusy busy(waiting->busy);
+    const ScopedPredicationOff predicationOff(device);
+    const HRESULT hr = CarryOut(device, resource, *waiting->clear);
+    if (Succeeded(hr)) waiting->clear.Change(device.commands.journal) = {};
+    return hr;
 }
 
-void ResolvePendingClear(Device& device, Resource& resource) {
-    PendingClear* const pending = resource.pendingClear.get();
-    if (!TakeTurn(device, pending)) return;
+HRESULT CarryOutCopy(Device& device, Resource& resource) {
+    const std::shared_ptr<WaitingCopy> waiting = resource.waitingCopy;
+    if (!waiting->IsNeeded()) resource.waitingCopy.reset();
+    if (!TakeTurn(device, waiting.get())) return S_OK;
 
-    const ScopedBusy busy(pending->busy);
+    using enum WaitingCopy::State;
+    waiting->state = Busy;
     const ScopedPredicationOff predicationOff(device);
-    auto clear = std::exchange(pending->clear, {});
-    if (auto* const target = std::get_if<TargetClear>(&clear)) ClearTarget(device, target->view, target->color);
-    if (auto* const depth = std::get_if<DepthStencilClear>(&clear))
-        ClearDepthStencil(device, depth->view, depth->value);
-    if (auto* const access = std::get_if<AccessClear>(&clear))
-        ClearUnorderedAccess(device, access->view, access->texel);
-    pending->done = std::move(clear);
-    pending->doneIn = resource.resolvedIn = device.commands.batchFence;
+    const HRESULT hr = CarryOut(device, *waiting);
+    waiting->state = Succeeded(hr) ? InBatch : Waiting;
+    if (waiting->IsUnseen() || (Succeeded(hr) && !IsInBatch(device, waiting->destination)))
+        waiting->Forget();
+    else if (Succeeded(hr))
+        device.commands.journal.Note(*waiting);
+    return hr;
 }
 
-HRESULT ResolvePendingCopy(Device& device, Resource& resource) {
-    const std::shared_ptr<PendingCopy> pending = resource.pendingCopy;
-    if (!TakeTurn(device, pending.get())) return S_OK;
+bool IsCopied(const Resource& resource) {
+    return resource.waitingCopy && resource.waitingCopy->IsNeeded();
+}
 
-    const ScopedBusy busy(pending->busy);
-    const ScopedPredicationOff predicationOff(device);
-    if (const HRESULT hr = CarryOut(device, *pending); Failed(hr)) return hr;
-    pending->copy = {};
-    resource.pendingCopy.reset();
-    pending->destroyed.clear();
-    return S_OK;
+void DropClear(Resource& resource) {
+    if (!resource.waitingClear || resource.waitingClear->busy || IsCopied(resource)) return;
+    resource.waitingClear->clear.ChangeForGood([](AnyClear& clear) { clear = {}; });
 }
 
 }  // namespace CORE

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ddi/resource_records.h"
+#include "driver/core/cmdbuf/batch_journal.h"
 #include "driver/core/device/handles.h"
 #include "driver/core/device/state_groups.h"
 #include "driver/core/hardware/records/surface_state.h"
@@ -100,19 +101,29 @@ private:
     uint32_t count_ = 0;
 };
 
+// What a depth surface holds, as its hierarchical surface has it and as it has it itself.
+struct DepthMarks {
+    explicit DepthMarks(const ResourceDesc& desc) : cleared(desc.SubresourceCount()) {}
+
+    float clearDepth = 0;         // what cleared blocks of the hierarchical surface stand for
+    SubresourceMarks cleared;     // only there: the depth surface itself still has its old contents
+    bool writtenBeneath = false;  // the hierarchical surface may not know of it yet
+};
+
 // What a depth-stencil resource has beside its depth surface.
 struct DepthAux {
-    explicit DepthAux(const ResourceDesc& desc) : depthCleared(desc.SubresourceCount()) {}
+    explicit DepthAux(const ResourceDesc& desc) : marks(desc) {}
 
     GpuAllocation stencil;       // empty when the format has none
     GpuAllocation hierarchical;  // empty when depth is neither tested nor cleared by blocks
     GpuAllocation clearValue;    // 16 bytes, with the hierarchical surface
 
-    float clearDepth = 0;           // what cleared blocks of the hierarchical surface stand for
-    SubresourceMarks depthCleared;  // only there: the depth surface itself still has its old contents
-    bool cpuWritten = false;        // the hierarchical surface does not know of it yet
+    Journaled<DepthMarks> marks;
 
     bool IsHierarchical() const { return bool(hierarchical); }
+    void NoteWrittenBeneath() {
+        marks.ChangeForGood([](DepthMarks& now) { now.writtenBeneath = true; });
+    }
 };
 
 // What all cleared blocks of a surface stand for.
@@ -124,25 +135,27 @@ struct BlockColor {
     friend bool operator==(const BlockColor&, const BlockColor&) = default;
 };
 
+struct BlockMarks {
+    BlockColor clear;
+    bool anyCleared = false;     // in the auxiliary surface alone
+    bool anyCompressed = false;  // perhaps
+};
+
 // An auxiliary surface says which blocks of a colour surface are compressed, or cleared without having been written.
 // That of a multisampled one says which samples are equal, too.
 struct AuxRecord {
-    explicit AuxRecord(const ResourceDesc& desc) : clear{.format = SurfaceFormatOf(desc.format, false)} {}
+    explicit AuxRecord(const ResourceDesc& desc)
+        : blocks(BlockMarks{.clear = {.format = SurfaceFormatOf(desc.format, false)}}) {}
 
     GpuAllocation own;  // empty when the auxiliary surface lies behind the main one, in the same memory
     bool fastClears = false;
-    BlockColor clear;
-};
-
-struct AuxState {
-    bool compressed = false;           // by the render pipeline: whoever else reads the surface has to know
-    bool resolvePending = false;       // blocks are cleared in the auxiliary surface alone
-    bool writtenSinceResolve = false;  // blocks may be compressed
+    bool compresses = false;  // whoever reads the surface past the render pipeline has to know
+    Journaled<BlockMarks> blocks;
 };
 
 struct ResourceExtension;
-struct PendingClear;  // carried out when the resource is next used
-struct PendingCopy;   // carried out when its source or destination is next used
+struct WaitingClear;  // carried out when the resource is next used
+struct WaitingCopy;   // carried out when its source or destination is next used
 struct MapState;
 
 struct alignas(16) Resource {
@@ -174,12 +187,10 @@ struct alignas(16) Resource {
     // The channels of all its texels, when they are known to be equal.
     std::optional<std::array<uint32_t, 4>> onlyTexel;
 
-    uint64_t resolvedIn = 0;  // the last batch that cleared it belatedly, or wrote out what its blocks stand for
-    AuxState aux;
     std::unique_ptr<AuxRecord> auxRecord;        // exists with an auxiliary surface
     std::unique_ptr<DepthAux> depth;             // exists for every depth-stencil resource
-    std::unique_ptr<PendingClear> pendingClear;  // exists where clears may be deferred
-    std::shared_ptr<PendingCopy> pendingCopy;    // the other resource of the copy has the same
+    std::unique_ptr<WaitingClear> waitingClear;  // exists where clears may wait
+    std::shared_ptr<WaitingCopy> waitingCopy;    // the other resource of the copy has the same
     GpuAllocation resolveSurface;                // what a multisampled resource is shown from
     uint32_t mappedSubresources = 0;
     std::unique_ptr<MapState> maps;  // exists once a map could not show the memory itself
@@ -202,6 +213,12 @@ struct alignas(16) Resource {
     const SurfaceLayout& Layout() const { return slices ? *slices[0].layout : *main.layout; }
     // The memory that holds the auxiliary surface; only with an `auxRecord`.
     GpuAllocation& AuxAllocation() { return auxRecord->own ? auxRecord->own : main; }
+    bool Compresses() const { return auxRecord && auxRecord->compresses; }
+    bool HasClearedBlocks() const { return auxRecord && auxRecord->blocks->anyCleared; }
+    // When the render pipeline writes it.
+    void NoteDrawnTo() {
+        if (Compresses()) auxRecord->blocks.ChangeForGood([](BlockMarks& marks) { marks.anyCompressed = true; });
+    }
 };
 
 inline Resource* ResourceFrom(D3D10DDI_HRESOURCE handle) {
@@ -218,21 +235,23 @@ bool IsInBatch(const Device& device, Resource& resource);
 
 // --- getting it ready ------------------------------------------------------------------------------------------------
 
-void ResolvePendingClear(Device& device, Resource& resource);
-HRESULT ResolvePendingCopy(Device& device, Resource& resource);
+// After a failure, which is reported already, they wait on.
+HRESULT CarryOutClear(Device& device, Resource& resource);
+HRESULT CarryOutCopy(Device& device, Resource& resource);
 
-// What a refused batch was to clear or write out is owed again.
-void TakeBackLostResolve(Device& device, Resource& resource);
+// Whether a copy reads or writes the resource that waits, or may have to wait again.
+bool IsCopied(const Resource& resource);
 
-// Carries out what was deferred, so that anything may read or write the resource. After a failure, which is reported
-// already, it lacks contents that it still gets: nobody should write there before. A clear that waits beside a copy is
-// the older one, and the copy settles it in its turn.
+// For contents that the application gives up: a clear that waits for them never comes, unless a copy needs it.
+void DropClear(Resource& resource);
+
+// Carries out what waits, so that anything may read or write the resource. After a failure it lacks contents that it
+// still gets: nobody should write there before. A clear that waits beside a copy is the older one, and the copy settles
+// it in its turn.
 inline HRESULT PrepareResourceForUse(Device& device, Resource& resource) {
-    if (resource.resolvedIn != 0) TakeBackLostResolve(device, resource);
-    if (resource.pendingCopy)
-        if (const HRESULT hr = ResolvePendingCopy(device, resource); Failed(hr)) return hr;
-    if (resource.pendingClear) ResolvePendingClear(device, resource);
-    return S_OK;
+    if (resource.waitingCopy)
+        if (const HRESULT hr = CarryOutCopy(device, resource); Failed(hr)) return hr;
+    return resource.waitingClear ? CarryOutClear(device, resource) : S_OK;
 }
 
 }  // namespace CORE

@@ -5,10 +5,10 @@
 #include "driver/core/extensions/resource_extension.h"
 #include "driver/core/passes/copies/uploads.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
-#include "driver/core/resources/pending_work.h"
 #include "driver/core/resources/resource_counts.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
+#include "driver/core/resources/waiting_work.h"
 
 #include <algorithm>
 #include <bit>
@@ -28,7 +28,7 @@ SamplePattern PatternOf(UINT quality) {
 }
 
 // A resource has the extents that its dimension knows, and 1 in the others.
-D3D10DDI_MIPINFO ExtentOf(const D3D11DDIARG_CREATERESOURCE& arguments) {
+D3D10DDI_MIPINFO FirstMipOf(const D3D11DDIARG_CREATERESOURCE& arguments) {
     D3D10DDI_MIPINFO extent = *arguments.pMipInfoList;
     const auto dimension = arguments.ResourceDimension;
     const bool isBuffer = dimension == D3D10DDIRESOURCE_BUFFER || dimension == D3D11DDIRESOURCE_BUFFEREX;
@@ -44,7 +44,7 @@ ResourceDesc DescriptionOf(const D3D11DDIARG_CREATERESOURCE& arguments) {
         arguments.BindFlags & D3D11_DDI_BIND_DECODER && arguments.DecoderBufferType <= kLastDecoderBufferType;
     const DXGI_DDI_PRIMARY_DESC* primary = arguments.pPrimaryDesc;
     return {
-        .mip0 = ExtentOf(arguments),
+        .mip0 = FirstMipOf(arguments),
         .dimension = arguments.ResourceDimension,
         .usage = arguments.Usage,
         .bindFlags = arguments.BindFlags,
@@ -67,7 +67,7 @@ bool IsPossible(const D3D11DDIARG_CREATERESOURCE& arguments) {
     const auto dimension = arguments.ResourceDimension;
     if (dimension < D3D10DDIRESOURCE_BUFFER || dimension > D3D11DDIRESOURCE_BUFFEREX || !arguments.pMipInfoList)
         return false;
-    const auto [width, height, depth, physicalWidth, physicalHeight, physicalDepth] = ExtentOf(arguments);
+    const auto [width, height, depth, physicalWidth, physicalHeight, physicalDepth] = FirstMipOf(arguments);
     if (width == 0 || height == 0 || depth == 0) return false;
 
     const uint64_t subresources = uint64_t{arguments.MipLevels} * arguments.ArraySize;
@@ -137,14 +137,12 @@ void Write(Device& device, Resource& resource, uint32_t subresource, const D3D10
         WriteSubresource(device, resource, subresource, box, first, pitches);
 }
 
-HRESULT WriteFromCopy(Device& device, Resource& resource) {
+HRESULT WriteFromCopy(Device& device, Resource& resource, GpuAllocation& copy) {
     HRESULT hr = S_OK;
-    for (uint32_t i = 0; i < resource.desc.SubresourceCount() && Succeeded(hr); ++i)
-        hr = StagingWriteBackPass(device, resource, i, BoxOf(resource.desc, i));
-    if (Failed(hr))
-        ReportOnce(device, hr, ErrorSite::UpdateTexture);
-    else
-        DestroyAllocation(resource.mapCopy);
+    for (uint32_t i = 0; i < resource.desc.SubresourceCount() && Succeeded(hr); ++i) {
+        const D3D10_DDI_BOX box = BoxOf(resource.desc, i);
+        hr = CopyTexels(device, CornerOf(resource, i, box), CornerOf(resource, i, box, &copy), ExtentOf(box));
+    }
     return hr;
 }
 
@@ -156,8 +154,9 @@ HRESULT WriteProtectedContents(Device& device, Resource& resource, const D3D10_D
     if (Succeeded(hr)) hr = mapping.Lock(device, LockFlags::Write, resource.mapCopy);
     if (Failed(hr)) return hr;
     for (uint32_t i = 0; i < resource.desc.SubresourceCount(); ++i) Write(device, resource, i, contents[i]);
-    resource.pendingCopy =
-        std::make_shared<PendingCopy>([&resource](Device& user) { return WriteFromCopy(user, resource); });
+    const auto copy = std::make_shared<GpuAllocation>(std::move(resource.mapCopy));
+    resource.waitingCopy = std::make_shared<WaitingCopy>(
+        [&resource, copy](Device& user) { return WriteFromCopy(user, resource, *copy); }, resource);
     return S_OK;
 }
 

@@ -4,19 +4,23 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/draw/multi_draw_request.h"
 #include "driver/core/extensions/resource_extension.h"
-#include "driver/core/resources/pending_work.h"
+#include "driver/core/resources/waiting_work.h"
 
 namespace CORE {
 namespace {
 
-// Whether anybody else sees what a deferred copy will write.
-bool IsAwaited(const Resource& resource) {
-    return resource.desc.IsShared() || resource.pendingCopy.use_count() > 1;
+// What was to be copied there goes with the resource, unless others see it. What was to be copied from there would be
+// missing later.
+void LeaveWaitingCopy(Device& device, Resource& resource) {
+    const std::shared_ptr<WaitingCopy> copy = resource.waitingCopy;
+    if (!copy || copy->state == WaitingCopy::State::Busy) return;
+    const bool isUnseen = &copy->destination == &resource && !resource.desc.IsShared();
+    if (isUnseen || Failed(CarryOutCopy(device, resource))) copy->Forget();
 }
 
-void DropCopyTo(Resource& resource) {
-    PendingCopy* const copy = resource.pendingCopy.get();
-    if (copy && copy->destination == &resource && copy->IsWaiting()) copy->copy = {};
+// Whether a copy that has the resource is being carried out, or may have to be made again.
+bool OutlivesItsHandle(const Resource& resource) {
+    return IsCopied(resource) && !resource.desc.IsShared();
 }
 
 }  // namespace
@@ -28,17 +32,16 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
 
     // What waits for its turn finds the resource through its handle.
     ReplayRecordedCalls(device);
-    DropCopyTo(*ResourceFrom(hResource));
-    if (IsAwaited(*ResourceFrom(hResource)) && Failed(ResolvePendingCopy(device, *ResourceFrom(hResource))))
-        ResourceFrom(hResource)->pendingCopy->copy = {};  // later there would be nothing to copy from
+    LeaveWaitingCopy(device, *ResourceFrom(hResource));
 
     std::unique_ptr<Resource> resource(ResourceFrom(hResource));
     ForgetConstantBuffer(device, *resource);
     PutObject<Resource>(hResource.pDrvPrivate, nullptr);
 
-    // A copy that is being carried out still needs both of its resources.
-    if (PendingCopy* const copy = resource->pendingCopy.get(); copy && copy->busy)
-        return copy->destroyed.push_back(std::move(resource));
+    if (OutlivesItsHandle(*resource)) {
+        auto& destroyed = resource->waitingCopy->destroyed;
+        return void((destroyed[0] ? destroyed[1] : destroyed[0]) = std::move(resource));
+    }
 
     if (HasOwnMemory(*resource)) LeaveOwnMemory(device, *resource);
 

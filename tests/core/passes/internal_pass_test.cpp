@@ -3,7 +3,7 @@
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/hardware/registers.h"
 #include "driver/core/passes/clears/target_clear.h"
-#include "driver/core/resources/pending_work.h"
+#include "driver/core/resources/waiting_work.h"
 #include "tests/core/core_test.h"
 
 #include <algorithm>
@@ -99,22 +99,24 @@ TEST_F(SUITE(InternalPasses), WriteDepthAndStencil) {
 // What the application asks for obeys its predicate, and so can't wait until that has changed.
 TEST_F(SUITE(InternalPasses), ObeyThePredicate) {
     const auto view = device.Create(host::RenderTargetView{target});
-    core.predicationEnabled = true;
+    core.predicationEnabled.Set(core.commands.journal);
     ClearTarget(core, *ViewFrom<RenderTargetView>(view), {1, 1, 1, 1});
     EXPECT_TRUE(core.predicationEnabled);
-    core.predicationEnabled = false;
+    core.predicationEnabled.Drop();
     EXPECT_EQ(Written(ByFamily(0x7B000105, 0x7B000108), 1).size(), 1u);
-    EXPECT_FALSE(resource.pendingClear->IsWaiting());
+    EXPECT_FALSE(resource.waitingClear->IsWaiting());
 }
 
 // Modes that only draws can work with are off during a pass.
 TEST_F(SUITE(InternalPasses), LeaveAndRestoreTheModesOfDraws) {
-    core.modes.bit5Of7004 = true;
-    core.modes.stencilOptimisation = kFamily == Family::Kin9;
+    core.modes.lasting.ChangeForGood([](LastingModes& modes) {
+        modes.bit5Of7004 = true;
+        modes.stencilOptimisation = kFamily == Family::Kin9;
+    });
     core.marks.stateDirty = 0;
     ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
-    EXPECT_TRUE(core.modes.bit5Of7004);
-    EXPECT_FALSE(core.modes.stencilOptimisation);
+    EXPECT_TRUE(core.modes.lasting->bit5Of7004);
+    EXPECT_FALSE(core.modes.lasting->stencilOptimisation);
     EXPECT_NE(core.marks.stateDirty & MaskOf(StateGroup::PsShader), 0u);
 
     constexpr uint32_t kBit5 = 0x20;

@@ -195,8 +195,8 @@ private:
         room_ = kStreamRoom;
     }
 
-    // The GPU never sees some of it, and what queries say then is theirs. But they say something, and no predicate is
-    // in force any more.
+    // The GPU never sees some of it, and what queries say then is theirs. But they say something, and the predicate that
+    // was in force before still is.
     void LoseWork() {
         device.Finish();
         adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_FAIL);
@@ -209,7 +209,6 @@ private:
         device.TakeErrors();
         for (const Query& query : queries_)
             if (query.isEnded) Wait(query);
-        predicate_ = true;
         BeginAnew();
     }
 

@@ -4,9 +4,9 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/passes/blocks/depth_blocks.h"
 #include "driver/core/passes/clears/clear_rectangles.h"
-#include "driver/core/passes/clears/deferral.h"
-#include "driver/core/passes/clears/hierarchical_depth.h"
+#include "driver/core/passes/clears/waiting_clears.h"
 #include "driver/core/passes/internal_pass.h"
 
 #include <cmath>
@@ -95,20 +95,15 @@ private:
     size_t blockCount_ = 0, edgeCount_ = 0;
 };
 
-// All cleared blocks of a resource stand for the same depth: those of another one are written out before.
-HRESULT ChangeClearDepth(Device& device, Resource& resource, float depth, bool clearsAll) {
+HRESULT SettleOthers(Device& device, Resource& resource, float depth, bool clearsAll) {
     ReplayRecordedCalls(device);  // they may read what is cleared now
-    float& current = resource.depth->clearDepth;
-    if (FloatBits(current) == FloatBits(depth)) return S_OK;
-    if (!clearsAll)
-        if (const HRESULT hr = ResolveHierarchicalDepth(device, resource); Failed(hr)) return hr;
-    current = depth;
-    return S_OK;
+    const bool isKept = FloatBits(resource.depth->marks->clearDepth) != FloatBits(depth) && !clearsAll;
+    return isKept ? SettleDepthBlocks(device, resource) : S_OK;
 }
 
 // Blocks are marked whatever the predicate says, so that under one everything is drawn.
-void ClearNow(Device& device, DepthStencilView& view, const DepthStencilValue& value,
-              std::span<const D3D10_DDI_RECT> rectangles) {
+HRESULT ClearNow(Device& device, DepthStencilView& view, const DepthStencilValue& value,
+                 std::span<const D3D10_DDI_RECT> rectangles) {
     Resource& resource = *view.cachedResource;
     const D3D10_DDI_RECT extent = ExtentOfMip(resource.desc, view.firstMip);
     const bool clearsAll = rectangles.empty() && view.coversResource;
@@ -118,47 +113,37 @@ void ClearNow(Device& device, DepthStencilView& view, const DepthStencilValue& v
     UpdateHierarchicalDepth(device, resource);
     const bool byBlocks = resource.depth->IsHierarchical() && !device.predicationEnabled;
     const BlockSize block = value.clearsDepth ? DepthBlockOf(resource.desc.sampleCount) : BlockSize{1, 1};
-    if (byBlocks && value.clearsDepth && Failed(ChangeClearDepth(device, resource, value.depth, clearsAll))) return;
-
-    while (!rectangles.empty()) {
+    HRESULT hr = byBlocks && value.clearsDepth ? SettleOthers(device, resource, value.depth, clearsAll) : S_OK;
+    while (!rectangles.empty() && Succeeded(hr)) {
         Areas areas;
         const size_t count = std::min(rectangles.size(), Areas::kMostRectangles);
         for (const D3D10_DDI_RECT& rectangle : rectangles.first(count))
             areas.Add(Intersect(rectangle, extent), byBlocks ? &block : nullptr, extent);
         rectangles = rectangles.subspan(count);
-        if (!areas.Blocks().empty() && Failed(ClearDepthBlocks(device, view, value, areas.Blocks()))) return;
-        if (!areas.Edges().empty() && Failed(DrawClear(device, view, value, areas.Edges()))) return;
+        if (!areas.Blocks().empty()) hr = ClearDepthBlocks(device, view, value, areas.Blocks());
+        if (!areas.Edges().empty() && Succeeded(hr)) hr = DrawClear(device, view, value, areas.Edges());
     }
-}
-
-// --- deferring it ----------------------------------------------------------------------------------------------------
-
-// One that waits already and clears something else has to come first.
-void DeferClear(Device& device, Resource& resource, DepthStencilView& view, const DepthStencilValue& value) {
-    const auto* const earlier = std::get_if<DepthStencilClear>(&resource.pendingClear->clear);
-    if (earlier &&
-        (earlier->value.clearsDepth != value.clearsDepth || earlier->value.clearsStencil != value.clearsStencil))
-        ResolvePendingClear(device, resource);
-    Defer(device, resource, DepthStencilClear{view, value});
+    return hr;
 }
 
 }  // namespace
 
-void ClearDepthStencil(Device& device, DepthStencilView& view, const DepthStencilValue& value,
-                       std::span<const D3D10_DDI_RECT> rectangles) {
+HRESULT ClearDepthStencil(Device& device, DepthStencilView& view, const DepthStencilValue& value,
+                          std::span<const D3D10_DDI_RECT> rectangles) {
     Resource* const resource = RefreshView(device, view);
-    if (!resource) return;
+    if (!resource) return S_OK;
     DepthStencilValue written = value;
     written.depth = std::fmin(std::fmax(value.depth, 0.0f), 1.0f);  // 0 for what is no number
     if (value.clearsStencil && !resource->depth->stencil) {
         WriteSwTagEvent(device, DriverEvent::NoStencil);
         written.clearsStencil = false;
     }
-    if (!written.clearsDepth && !written.clearsStencil) return;
-    if (rectangles.empty() && CanWait(device, view, *resource)) return DeferClear(device, *resource, view, written);
+    if (!written.clearsDepth && !written.clearsStencil) return S_OK;
+    if (rectangles.empty() && CanWait(device, view, *resource))
+        return LetWait(device, *resource, DepthStencilClear{view, written});
 
-    if (Failed(PrepareResourceForUse(device, *resource))) return;
-    ClearNow(device, view, written, rectangles);
+    const HRESULT hr = PrepareResourceForUse(device, *resource);
+    return Failed(hr) ? hr : ClearNow(device, view, written, rectangles);
 }
 
 // --- device functions ------------------------------------------------------------------------------------------------

@@ -1,7 +1,6 @@
 // Contents that the application is done with: a clear that still waits for them is never run.
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/resources/pending_work.h"
 #include "driver/core/resources/views/views.h"
 
 namespace CORE {
@@ -31,9 +30,9 @@ Resource* WholeResourceOf(UINT handleType, void* hObject) {
 
 void DDI_CALL Discard(D3D10DDI_HDEVICE hDevice, UINT handleType, void* hObject, const D3D10_DDI_RECT*, UINT numRects) {
     Resource* const resource = numRects == 0 ? WholeResourceOf(handleType, hObject) : nullptr;
-    if (!resource || !resource->pendingClear) return;
+    if (!resource) return;
     ReplayRecordedCalls(DeviceFrom(hDevice));
-    if (resource->pendingClear->IsWaiting()) resource->pendingClear->clear = {};
+    DropClear(*resource);
 }
 
 }  // namespace CORE

@@ -5,10 +5,10 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/video_link.h"
 #include "driver/core/passes/clears/clear_rectangles.h"
-#include "driver/core/passes/clears/deferral.h"
 #include "driver/core/passes/clears/depth_stencil_clear.h"
 #include "driver/core/passes/clears/target_fast_clear.h"
 #include "driver/core/passes/clears/unordered_access_clear.h"
+#include "driver/core/passes/clears/waiting_clears.h"
 #include "driver/core/passes/internal_pass.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
@@ -87,8 +87,8 @@ PassSurface SliceOf(const RenderTargetView& view, Resource& resource, uint32_t s
 }
 
 // The part of a view that is as wide as a target can be.
-void ClearPart(Device& device, const RenderTargetView& view, Resource& resource, const Color& color,
-               std::span<const D3D10_DDI_RECT> rectangles, const D3D10_DDI_RECT& extent) {
+HRESULT ClearPart(Device& device, const RenderTargetView& view, Resource& resource, const Color& color,
+                  std::span<const D3D10_DDI_RECT> rectangles, const D3D10_DDI_RECT& extent) {
     const ResourceDesc& desc = resource.desc;
     const auto width = static_cast<uint32_t>(extent.right - extent.left);
     Paint paint = PaintFor(device, view, desc, color, rectangles, extent);
@@ -115,37 +115,39 @@ void ClearPart(Device& device, const RenderTargetView& view, Resource& resource,
             pass.Draw({&target, 1});
         }
     }
-    pass.Finish();
+    return pass.Finish();
 }
 
-void DrawClear(Device& device, const RenderTargetView& view, Resource& resource, const Color& color,
-               std::span<const D3D10_DDI_RECT> rectangles) {
+HRESULT DrawClear(Device& device, const RenderTargetView& view, Resource& resource, const Color& color,
+                  std::span<const D3D10_DDI_RECT> rectangles) {
     constexpr INT kWidestTarget = 16384;  // a buffer may have more elements
     const D3D10_DDI_RECT extent = ExtentOf(view, resource.desc);
     if (rectangles.empty()) rectangles = {&extent, 1};
-    for (INT left = 0; left < extent.right; left += kWidestTarget)
-        ClearPart(device, view, resource, color, rectangles,
-                  {left, 0, std::min(extent.right, left + kWidestTarget), extent.bottom});
+    HRESULT hr = S_OK;
+    for (INT left = 0; left < extent.right && Succeeded(hr); left += kWidestTarget)
+        hr = ClearPart(device, view, resource, color, rectangles,
+                       {left, 0, std::min(extent.right, left + kWidestTarget), extent.bottom});
+    return hr;
 }
 
 }  // namespace
 
-void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
-                 std::span<const D3D10_DDI_RECT> rectangles) {
+HRESULT ClearTarget(Device& device, RenderTargetView& view, const Color& color,
+                    std::span<const D3D10_DDI_RECT> rectangles) {
     Resource* const resource = RefreshView(device, view);
-    if (!resource) return;
+    if (!resource) return S_OK;
     if (rectangles.empty() && CanWait(device, view, *resource))
-        return Defer(device, *resource, TargetClear{view, color});
+        return LetWait(device, *resource, TargetClear{view, color});
 
     ReplayRecordedCalls(device);  // they may say where a buffer's contents are
-    if (Failed(PrepareResourceForUse(device, *resource))) return;
-    if (rectangles.empty() && CanClearBlocks(device, *resource) &&
-        ClearBlocks(device, view, *resource, TexelOf(view.format, color)))
-        return;
-    if (Failed(SettleForSurface(device, *resource, view.surfaceState))) return;
-    DrawClear(device, view, *resource, color, rectangles);
-    resource->aux.writtenSinceResolve |= resource->aux.compressed;
+    if (const HRESULT hr = PrepareResourceForUse(device, *resource); Failed(hr)) return hr;
+    if (rectangles.empty() && CanClearBlocks(device, *resource))
+        if (const auto cleared = ClearBlocks(device, view, *resource, TexelOf(view.format, color))) return *cleared;
+    if (const HRESULT hr = SettleForSurface(device, *resource, view.surfaceState); Failed(hr)) return hr;
+    const HRESULT hr = DrawClear(device, view, *resource, color, rectangles);
+    resource->NoteDrawnTo();
     NoteWritten(device, *resource);
+    return hr;
 }
 
 // --- device functions ----------------------------------------------------------------------------------------------

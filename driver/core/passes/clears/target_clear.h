@@ -8,8 +8,9 @@
 
 namespace CORE {
 
-// Without rectangles the whole view, which may then be deferred until its resource is next used.
-void ClearTarget(Device& device, RenderTargetView& view, const Color& color,
-                 std::span<const D3D10_DDI_RECT> rectangles = {});
+// Without rectangles the whole view, which may then wait until its resource is next used. A failure is reported
+// already.
+HRESULT ClearTarget(Device& device, RenderTargetView& view, const Color& color,
+                    std::span<const D3D10_DDI_RECT> rectangles = {});
 
 }  // namespace CORE

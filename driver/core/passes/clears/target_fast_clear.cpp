@@ -21,14 +21,11 @@ bool KnowsValue(const Device& device, const ResourceDesc& desc, const ClearValue
     return !isLimited || IsZeroOrOne(value);
 }
 
-// All cleared blocks of a resource stand for the same texel: those of another one are written out before.
-HRESULT ChangeColor(Device& device, const View& view, Resource& resource, const BlockColor& color) {
+// All cleared blocks of a resource stand for the same texel: those of another one are settled before.
+HRESULT SettleOthers(Device& device, const View& view, Resource& resource, const Texel& texel) {
     ReplayRecordedCalls(device);  // they may read what is cleared now
-    BlockColor& current = resource.auxRecord->clear;
-    if (color.texel != current.texel && !view.coversResource && resource.aux.resolvePending)
-        if (const HRESULT hr = ResolveClears(device, resource); Failed(hr)) return hr;
-    current = color;
-    return S_OK;
+    const bool isKept = texel != resource.auxRecord->blocks->clear.texel && !view.coversResource;
+    return isKept && resource.HasClearedBlocks() ? SettleClearedBlocks(device, resource) : S_OK;
 }
 
 }  // namespace
@@ -41,8 +38,7 @@ std::optional<HRESULT> ClearBlocks(Device& device, const View& view, Resource& r
                                    uint32_t rowsOfBlock) {
     const std::optional<ClearValue> value = ValueOf(view.format, texel);
     if (!value || !KnowsValue(device, resource.desc, *value)) return {};
-    const BlockColor color{SurfaceFormatOf(view.format, false), texel, *value};
-    if (const HRESULT hr = ChangeColor(device, view, resource, color); Failed(hr)) return hr;
+    if (const HRESULT hr = SettleOthers(device, view, resource, texel); Failed(hr)) return hr;
 
     const PassRectangle blocks = BlocksOfMip(resource.desc, view.firstMip, rowsOfBlock);
     InternalPass pass(device, {.kernel = kClearTargetKernel,
@@ -53,12 +49,14 @@ std::optional<HRESULT> ClearBlocks(Device& device, const View& view, Resource& r
                                .isPrimary = resource.desc.isPrimary,
                                .closing = Barrier::RenderTargetFlush});
     pass.SetRectangles({&blocks, 1});
+    if (const HRESULT hr = pass.MakeRoom(1); Failed(hr)) return hr;
+    BlockMarks& marks = resource.auxRecord->blocks.Change(device.commands.journal);
+    marks.clear = {SurfaceFormatOf(view.format, false), texel, *value};
+    marks.anyCleared = true;
     PassSurface surface = SlicesOf(device, view, resource);
     pass.Draw({&surface, 1}, view.sliceCount);
-    const HRESULT hr = pass.Finish();
-    resource.aux.resolvePending = true;  // after a failure, some of them may be cleared
     NoteWritten(device, resource);
-    return hr;
+    return pass.Finish();
 }
 
 PassSurface SlicesOf(const Device& device, const View& view, Resource& resource) {
@@ -72,7 +70,7 @@ PassSurface SlicesOf(const Device& device, const View& view, Resource& resource)
 }
 
 bool CanSampleBlocks(const Device& device, const Resource& resource, const ClearValue& value) {
-    return resource.aux.compressed && IsZeroOrOne(value) && !device.info.Has(adapter_info::kSamplesNoClearedBlocks);
+    return resource.Compresses() && IsZeroOrOne(value) && !device.info.Has(adapter_info::kSamplesNoClearedBlocks);
 }
 
 }  // namespace CORE

@@ -1,8 +1,8 @@
 // Clears that write no texel: the auxiliary surface only learns that all blocks are cleared.
 #pragma once
 
+#include "driver/core/passes/blocks/color_blocks.h"
 #include "driver/core/passes/clears/clear_value.h"
-#include "driver/core/passes/resolves/auxiliary.h"
 
 namespace CORE {
 

@@ -3,8 +3,8 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/clears/clear_rectangles.h"
-#include "driver/core/passes/clears/deferral.h"
 #include "driver/core/passes/clears/target_fast_clear.h"
+#include "driver/core/passes/clears/waiting_clears.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/passes/slice_surface.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
@@ -52,7 +52,7 @@ public:
         }
     }
 
-    void Finish() { pass_.Finish(); }
+    HRESULT Finish() { return pass_.Finish(); }
 
 private:
     static constexpr uint32_t kMostTexels = 16384;  // side by side or below one another
@@ -74,7 +74,7 @@ private:
     InternalPass pass_;
 };
 
-void ClearBuffer(Device& device, View& view, const Texel& texel, std::span<const D3D10_DDI_RECT> rectangles) {
+HRESULT ClearBuffer(Device& device, View& view, const Texel& texel, std::span<const D3D10_DDI_RECT> rectangles) {
     BufferClear clear(device, view, texel);
     const D3D10_DDI_RECT extent{0, 0, static_cast<INT>(clear.TexelCount()), 1};
     if (rectangles.empty()) rectangles = {&extent, 1};
@@ -82,7 +82,7 @@ void ClearBuffer(Device& device, View& view, const Texel& texel, std::span<const
         const D3D10_DDI_RECT area = Intersect(rectangle, extent);
         if (!IsEmpty(area)) clear.Clear(area.left, area.right);
     }
-    clear.Finish();
+    return clear.Finish();
 }
 
 // --- textures --------------------------------------------------------------------------------------------------------
@@ -100,7 +100,7 @@ PassSurface SliceOf(Device& device, const View& view, uint32_t slice) {
     return SurfaceOf(device, resource, part, RawTexelsOf(texelBytes), true);
 }
 
-void ClearTexture(Device& device, const View& view, const Texel& texel, std::span<const D3D10_DDI_RECT> rectangles) {
+HRESULT ClearTexture(Device& device, View& view, const Texel& texel, std::span<const D3D10_DDI_RECT> rectangles) {
     const SurfaceState& state = view.surfaceState;
     const D3D10_DDI_RECT extent =
         ExtentOfMip(state.Get<surface::kWidth>(), state.Get<surface::kHeight>(), view.firstMip);
@@ -119,28 +119,27 @@ void ClearTexture(Device& device, const View& view, const Texel& texel, std::spa
             pass.Draw({&target, 1});
         }
     }
-    pass.Finish();
+    return pass.Finish();
 }
 
 }  // namespace
 
-void ClearUnorderedAccess(Device& device, View& view, const Texel& texel, std::span<const D3D10_DDI_RECT> rectangles) {
+HRESULT ClearUnorderedAccess(Device& device, View& view, const Texel& texel,
+                             std::span<const D3D10_DDI_RECT> rectangles) {
     Resource* const resource = RefreshView(device, view);
-    if (!resource) return;
+    if (!resource) return S_OK;
     if (rectangles.empty() && CanWait(device, view, *resource))
-        return Defer(device, *resource, AccessClear{view, texel});
+        return LetWait(device, *resource, AccessClear{view, texel});
 
     ReplayRecordedCalls(device);  // they may say where a buffer's contents are
-    if (Failed(PrepareResourceForUse(device, *resource))) return;
-    if (rectangles.empty() && CanClearBlocks(device, *resource) &&
-        ClearBlocks(device, view, *resource, texel, kRowsOfAccessedBlock))
-        return;
-    if (Failed(SettleMemory(device, *resource))) return;
-    if (resource->desc.IsBuffer())
-        ClearBuffer(device, view, texel, rectangles);
-    else
-        ClearTexture(device, view, texel, rectangles);
+    if (const HRESULT hr = PrepareResourceForUse(device, *resource); Failed(hr)) return hr;
+    if (rectangles.empty() && CanClearBlocks(device, *resource))
+        if (const auto cleared = ClearBlocks(device, view, *resource, texel, kRowsOfAccessedBlock)) return *cleared;
+    if (const HRESULT hr = SettleMemory(device, *resource); Failed(hr)) return hr;
+    const auto clear = resource->desc.IsBuffer() ? ClearBuffer : ClearTexture;
+    const HRESULT hr = clear(device, view, texel, rectangles);
     NoteWritten(device, *resource);
+    return hr;
 }
 
 // --- device functions ------------------------------------------------------------------------------------------------

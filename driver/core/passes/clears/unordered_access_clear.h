@@ -7,10 +7,10 @@
 
 namespace CORE {
 
-// Writes the texel everywhere, or into rectangles of the view. Without those the clear may be deferred until the
-// resource is next used.
-void ClearUnorderedAccess(Device& device, View& view, const Texel& texel,
-                          std::span<const D3D10_DDI_RECT> rectangles = {});
+// Writes the texel everywhere, or into rectangles of the view. Without those the clear may wait until the resource is
+// next used. A failure is reported already.
+HRESULT ClearUnorderedAccess(Device& device, View& view, const Texel& texel,
+                             std::span<const D3D10_DDI_RECT> rectangles = {});
 
 // What the view's texels become. Those of raw and structured buffers are numbers of 32 bits, which take the first
 // channel.

@@ -6,7 +6,7 @@
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/copies/buffer_copy.h"
 #include "driver/core/passes/copies/channel_copy.h"
-#include "driver/core/passes/copies/deferral.h"
+#include "driver/core/passes/copies/waiting_copies.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
@@ -179,6 +179,21 @@ HRESULT Run(Device& device, const Copy& copy) {
     return hr;
 }
 
+// All slices of a mip have the same size, and so the same pass.
+HRESULT CopySubresources(Device& device, Resource& to, Resource& from) {
+    const uint32_t mips = from.desc.mipLevels;
+    const uint32_t subresources = std::min(to.desc.SubresourceCount(), from.desc.SubresourceCount());
+    HRESULT hr = S_OK;
+    for (uint32_t mip = 0; mip < mips; ++mip) {
+        for (uint32_t i = mip; i < subresources && Succeeded(hr); i += mips) {
+            CopyExtent extent = ExtentOf(BoxOf(from.desc, i));
+            if (to.desc.IsBuffer()) extent.width = std::min(extent.width, to.desc.ByteSize());
+            hr = Run(device, {{to, i}, {from, i}, extent});
+        }
+    }
+    return hr;
+}
+
 }  // namespace
 
 // Recorded calls come first: they may say where a buffer's contents are.
@@ -191,16 +206,16 @@ void CopyRegion(Device& device, const CopySide& to, const CopySide& from, const 
 HRESULT CopyResource(Device& device, Resource& to, Resource& from) {
     if (&to == &from) return S_OK;
     ReplayRecordedCalls(device);
+    if (const HRESULT hr = SettleMemory(device, from); Failed(hr)) return hr;
     const bool isWhole = to.desc.SubresourceCount() == from.desc.SubresourceCount() && !to.desc.IsBuffer();
-    HRESULT hr = SettleMemory(device, from);
-    if (Succeeded(hr)) hr = isWhole ? ForgetContents(device, to) : SettleMemory(device, to);
-    const uint32_t subresources = std::min(to.desc.SubresourceCount(), from.desc.SubresourceCount());
-    for (uint32_t i = 0; i < subresources && Succeeded(hr); ++i) {
-        CopyExtent extent = ExtentOf(BoxOf(from.desc, i));
-        if (to.desc.IsBuffer()) extent.width = std::min(extent.width, to.desc.ByteSize());
-        hr = Run(device, {{to, i}, {from, i}, extent});
+    if (!isWhole) {
+        const HRESULT hr = SettleMemory(device, to);
+        return Failed(hr) ? hr : CopySubresources(device, to, from);
     }
-    return hr;
+    Replacement replacement(device, to);
+    HRESULT hr = replacement.Begin();
+    if (Succeeded(hr)) hr = CopySubresources(device, to, from);
+    return Failed(hr) ? hr : replacement.End();
 }
 
 // --- device functions ------------------------------------------------------------------------------------------------
@@ -208,7 +223,7 @@ HRESULT CopyResource(Device& device, Resource& to, Resource& from) {
 void DDI_CALL ResourceCopy(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc) {
     Resource *const to = ResourceFrom(hDst), *const from = ResourceFrom(hSrc);
     Device& device = DeviceFrom(hDevice);
-    if (to && from && !DeferCopy(device, *to, *from)) CopyResource(device, *to, *from);
+    if (to && from && !LetCopyWait(device, *to, *from)) CopyResource(device, *to, *from);
 }
 
 void DDI_CALL ResourceCopyRegion(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, UINT dstSubresource, UINT dstX,
@@ -220,11 +235,12 @@ void DDI_CALL ResourceCopyRegion(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hD
     const D3D10_DDI_BOX box = pSrcBox ? *pSrcBox : BoxOf(from->desc, srcSubresource);
     if (IsEmpty(box) || !IsInside(box, from->desc, srcSubresource)) return;
 
+    // Where a slice ends the copy has to know; a texture's surface ends by itself.
+    const CopyExtent room = ExtentOf(BoxOf(to->desc, dstSubresource));
+    if (dstZ >= room.depth || (to->desc.IsBuffer() && dstX >= room.width)) return;
     CopyExtent extent = ExtentOf(box);
-    if (to->desc.IsBuffer()) {  // a texture's surface ends where it has to
-        if (dstX >= to->desc.ByteSize()) return;
-        extent.width = std::min(extent.width, to->desc.ByteSize() - dstX);
-    }
+    extent.depth = std::min(extent.depth, room.depth - dstZ);
+    if (to->desc.IsBuffer()) extent.width = std::min(extent.width, room.width - dstX);
     Device& device = DeviceFrom(hDevice);
     if (copyFlags == D3D11_1DDI_COPY_DISCARD && to != from && Failed(ForgetContents(device, *to))) return;
     CopyRegion(device, {*to, dstSubresource, dstX, dstY, dstZ}, CornerOf(*from, srcSubresource, box), extent);

@@ -65,8 +65,8 @@ HRESULT DrawResolve(Device& device, const PassSurface& target, Resource& from, u
 // are: others would have them written after all, by one more pass. Gives the target, cleared already.
 std::optional<PassSurface> ForwardClear(Device& device, Resource& to, uint32_t subresource, const Resource& from,
                                         uint32_t format) {
-    if (!from.aux.resolvePending || !CanClearBlocks(device, to)) return {};
-    const Texel& texel = from.auxRecord->clear.texel;
+    if (!from.HasClearedBlocks() || !CanClearBlocks(device, to)) return {};
+    const Texel& texel = from.auxRecord->blocks->clear.texel;
     const std::optional<ClearValue> value = ValueOf(format, texel);
     if (!value || !CanSampleBlocks(device, to, *value)) return {};
 
@@ -77,7 +77,7 @@ std::optional<PassSurface> ForwardClear(Device& device, Resource& to, uint32_t s
     view.firstSlice = index.slice;
     const std::optional<HRESULT> hr = ClearBlocks(device, view, to, texel);
     if (!hr || Failed(*hr)) return {};
-    to.aux.writtenSinceResolve = true;
+    to.NoteDrawnTo();
     return SlicesOf(device, view, to);
 }
 

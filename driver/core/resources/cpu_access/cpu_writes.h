@@ -19,7 +19,7 @@ HRESULT WriteNoOverwrite(Device& device, Resource& buffer, std::byte*& place);
 inline void NoteCpuWrite(Device& device, Resource& resource) {
     device.marks.stateDirty |= resource.boundMask;
     if (resource.desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT)) resource.filledSizeValid = true;
-    if (resource.depth) resource.depth->cpuWritten = true;
+    if (resource.depth) resource.depth->NoteWrittenBeneath();
 }
 
 // --- the fast road -------------------------------------------------------------------------------------------------

@@ -101,7 +101,7 @@ HRESULT MapTexture(Device& device, Resource& resource, uint32_t subresource, D3D
     const ResourceDesc& desc = resource.desc;
     const D3D10_DDI_BOX box = BoxOf(desc, subresource);
     GpuAllocation& memory = resource.AllocationOf(subresource);
-    const bool isFresh = TakesFreshMemory(desc, type);
+    const bool isFresh = TakesFreshMemory(desc, type) && !IsCopied(resource);
     HRESULT hr = isFresh ? RenameAllocation(device, memory) : SubmitUses(device, memory, type, flags);
     if (Failed(hr)) return hr;
 

@@ -9,8 +9,8 @@
 #include "driver/core/resources/cpu_access/cpu_writes.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
-#include "driver/core/resources/pending_work.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
+#include "driver/core/resources/waiting_work.h"
 
 #include <algorithm>
 
@@ -199,7 +199,7 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
     if (IsEmpty(update.box)) return;
     ReplayRecordedCalls(device);
     const bool isReplaced = copyFlags == D3D11_1DDI_COPY_DISCARD && !device.predicationEnabled;  // else it may stay
-    if (isReplaced && resource->pendingClear && resource->pendingClear->IsWaiting()) resource->pendingClear->clear = {};
+    if (isReplaced) DropClear(*resource);
     HRESULT hr = Check(update);
     if (Succeeded(hr)) {
         if (Failed(SettleMemory(device, *resource))) return;

@@ -194,7 +194,7 @@ AuxiliaryPlace PlaceOfAuxiliary(const Resource& resource) {
 void AdoptAuxiliary(Resource& resource) {
     if (resource.Layout().auxiliarySize == 0) return;
     resource.auxRecord = std::make_unique<AuxRecord>(resource.desc);
-    resource.aux.compressed = true;
+    resource.auxRecord->compresses = true;
 }
 
 HRESULT AllocateUnshared(Device& device, Resource& resource) {

@@ -76,7 +76,7 @@ void DescribeAuxiliary(const Device& device, const Resource& resource, SurfaceSt
         const SurfaceLayout& layout = *resource.depth->hierarchical.layout;
         SetAuxiliary(state, AuxiliaryMode::HierarchicalDepth, layout.rowPitch, layout.sliceRows);
     } else if (const AuxRecord* record = resource.auxRecord.get()) {
-        const auto mode = resource.aux.compressed ? AuxiliaryMode::ColorCompression : AuxiliaryMode::FastClear;
+        const auto mode = resource.Compresses() ? AuxiliaryMode::ColorCompression : AuxiliaryMode::FastClear;
         const SurfaceLayout& layout = record->own ? *record->own.layout : resource.Layout();
         if (record->own)
             SetAuxiliary(state, mode, layout.rowPitch, layout.sliceRows);

@@ -22,8 +22,8 @@ HRESULT ReserveTiles(Device& device, SurfaceLayout* layout, Resource& resource) 
     memory.tiles = resource.tiles.get();
     memory.usage = layout->request.usage;
     memory.belongsToResource = true;
-    memory.waitingPlace = new (std::nothrow) WaitingMemory;
-    if (!memory.waitingPlace) return E_OUTOFMEMORY;
+    memory.deferredPlace = new (std::nothrow) DeferredMemory;
+    if (!memory.deferredPlace) return E_OUTOFMEMORY;
     const HRESULT hr = device.adapter.layouts->ReserveAddresses(*layout, AddressServicesOf(device));
     memory.gpuAddress = layout->reservedAddress;
     return hr;

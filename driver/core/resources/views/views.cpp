@@ -45,7 +45,7 @@ void ShowMemory(const Device& device, Resource& resource, View& view) {
     if (isStencil) return DescribeStencil(device, *view.memory, state);
     state.TakeMemoryFrom(resource.surfaceState);
     // Samplers read compressed texels only in formats that the render pipeline could have written.
-    const bool isKnown = !resource.aux.compressed || FormatOf(view.format).CanBeTarget();
+    const bool isKnown = !resource.Compresses() || FormatOf(view.format).CanBeTarget();
     state.TakeAuxiliaryFrom(isKnown ? resource.surfaceState : SurfaceState());
 }
 

@@ -18,12 +18,12 @@ TEST_F(SUITE(PredicatedCopies), LeaveEverythingAlone) {
     const auto from = device.Create(texture), to = device.Create(texture);
     device.Update(from, contents.data(), 32);
 
-    core.predicationEnabled = true;
+    core.predicationEnabled.Set(core.commands.journal);
     const D3D10_DDI_BOX part{0, 0, 0, 40, 1, 1};
     device.ResourceCopy(staging, buffer);
     device.ResourceCopyRegion(buffer, 0, 20, 0, 0, buffer, 0, &part, 0);
     device.ResourceCopy(to, from);
-    core.predicationEnabled = false;
+    core.predicationEnabled.Drop();
     device.Finish();
     EXPECT_THAT(device.Contents<uint8_t>(staging), testing::Each(0));
     EXPECT_EQ(device.Contents<uint8_t>(buffer), contents);
@@ -43,9 +43,9 @@ TEST_F(SUITE(PredicatedCopies), StructureCountsAmongThem) {
 
     const auto buffer = device.Create(host::Buffer{.size = 32, .bind = kVertices});
     device.CopyStructureCount(buffer, 8, handle);
-    core.predicationEnabled = true;
+    core.predicationEnabled.Set(core.commands.journal);
     device.CopyStructureCount(buffer, 16, handle);
-    core.predicationEnabled = false;
+    core.predicationEnabled.Drop();
     EXPECT_THAT(ReadBack(ResourceFrom(buffer)->main, 8), testing::ElementsAre(0, 0, kCount, 0, 0, 0, 0, 0));
 }
 

@@ -106,4 +106,29 @@ TEST_P(Copies, MoveAllOfAResource) {
     EXPECT_EQ(ReadMapped(device, to, rows), contents);
 }
 
+TEST_P(Copies, EndWithTheSliceThatTheyWrite) {
+    constexpr Rows kSlice{8 * 4, 8};
+    const auto from = device.Create(Texture{.width = 8, .height = 8, .depth = 4, .bind = kSampled, .dimension = k3D});
+    const auto to = device.Create(Texture{.width = 8, .height = 8, .bind = kSampled, .slices = 3});
+    const ByteVector contents = Pattern(4 * kSlice.Size(), 1);
+    device.Update(from, contents.data(), kSlice.bytes, kSlice.Size());
+    device.ResourceCopyRegion(to, 1, 0, 0, 0, from, 0, nullptr, 0);
+    device.ResourceCopyRegion(to, 0, 0, 0, 1, from, 0, nullptr, 0);  // where it has nothing
+    EXPECT_THAT(ReadMapped(device, to, kSlice, 0), testing::Each(0));
+    EXPECT_EQ(ReadMapped(device, to, kSlice, 1), ByteVector(contents.begin(), contents.begin() + kSlice.Size()));
+    EXPECT_THAT(ReadMapped(device, to, kSlice, 2), testing::Each(0));
+}
+
+// Each takes memory for as much as it moves, which only the end of a batch gives back.
+TEST_P(Copies, WithinATextureSubmitBeforeTheyHoldMuchMemory) {
+    constexpr UINT kSize = 2048, kCopies = 12;
+    const auto texture = device.Create(Texture{.width = kSize, .height = kSize, .bind = kSampled});
+    device.Finish();
+    adapter.kernel.SkipBatches();
+    adapter.kernel.KeepCalls();
+    const D3D10_DDI_BOX box{0, 0, 0, kSize - 8, kSize, 1};
+    for (UINT i = 0; i < kCopies; ++i) device.ResourceCopyRegion(texture, 0, 8, 0, 0, texture, 0, &box, 0);
+    EXPECT_EQ(std::ranges::count(adapter.kernel.TakeCalls(), "pfnSubmitCommandCb"), 1);
+}
+
 }  // namespace

@@ -1,8 +1,9 @@
-#include "driver/core/passes/copies/deferral.h"
+#include "driver/core/passes/copies/waiting_copies.h"
 
 #include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/extensions/resource_extension.h"
 #include "driver/core/passes/copies/region_copy.h"
-#include "driver/core/resources/pending_work.h"
+#include "driver/core/resources/waiting_work.h"
 
 #include <algorithm>
 
@@ -20,7 +21,8 @@ bool MayAwaitCopies(const Device& device, const Resource& resource) {
                                 D3D10_DDI_BIND_DEPTH_STENCIL | D3D11_DDI_BIND_UNORDERED_ACCESS;
     const ResourceDesc& desc = resource.desc;
     return std::ranges::find(kProducts, device.traits.productFamily) != std::end(kProducts) && !desc.Has(kNeverMisc) &&
-           !desc.Binds(kNeverBinds) && desc.Binds(kBinds) && resource.mappedSubresources == 0;
+           !desc.Binds(kNeverBinds) && desc.Binds(kBinds) && resource.mappedSubresources == 0 &&
+           !HasOwnMemory(resource);
 }
 
 // Only a copy that replaces everything makes the one before it superfluous.
@@ -36,17 +38,18 @@ bool MayWait(const Device& device, const Resource& to, const Resource& from) {
 
 }  // namespace
 
-bool DeferCopy(Device& device, Resource& to, Resource& from) {
+bool LetCopyWait(Device& device, Resource& to, Resource& from) {
     if (&to == &from || !MayWait(device, to, from)) return false;
-    ReplayRecordedCalls(device);
-    const bool replacesOne = to.pendingCopy && to.pendingCopy->destination == &to && to.pendingCopy->IsWaiting();
-    if (replacesOne) to.pendingCopy->copy = {};
-    for (Resource* const resource : {&from, &to})  // each can have one copy waiting
-        if (resource->pendingCopy && Failed(ResolvePendingCopy(device, *resource))) return true;
-
     const auto copy = [&to, &from](Device& user) { return CopyResource(user, to, from); };
-    to.pendingCopy = from.pendingCopy = std::make_shared<PendingCopy>(copy);
-    to.pendingCopy->destination = &to;
+    const auto waiting = std::make_shared<WaitingCopy>(copy, to);  // nothing has changed yet if there is no heap
+    ReplayRecordedCalls(device);
+    const std::shared_ptr<WaitingCopy> earlier = to.waitingCopy;
+    if (earlier && earlier->IsWaiting() && &earlier->destination == &to) earlier->Forget();
+    for (Resource* const resource : {&from, &to})
+        if (resource->waitingCopy && Failed(CarryOutCopy(device, *resource))) return true;
+    if (IsCopied(to) || IsCopied(from)) return false;  // each can have one copy that may have to wait
+
+    to.waitingCopy = from.waitingCopy = waiting;
     device.marks.stateDirty |= MaskOf(StateGroup::Outputs) | to.boundMask | from.boundMask;
     return true;
 }

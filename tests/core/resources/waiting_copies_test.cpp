@@ -1,20 +1,20 @@
-#include "driver/core/resources/pending_work.h"
+#include "driver/core/resources/waiting_work.h"
 #include "tests/core/core_test.h"
 #include "tests/resource_flags.h"
 
 namespace CORE {
 namespace {
 
-class SUITE(PendingCopy) : public CoreTest {};
+class SUITE(WaitingCopies) : public CoreTest {};
 
-TEST_F(SUITE(PendingCopy), IsCarriedOutOnceForBothOfItsResources) {
+TEST_F(SUITE(WaitingCopies), AreCarriedOutOnceForBothOfTheirResources) {
     const host::Buffer buffer{.size = 64, .bind = kVertices};
     const D3D10DDI_HRESOURCE hSource = device.Create(buffer);
     Resource& source = *ResourceFrom(hSource);
     Resource& destination = *ResourceFrom(device.Create(buffer));
 
     int copies = 0;
-    core.predicationEnabled = true;
+    core.predicationEnabled.Set(core.commands.journal);
     const auto copy = [&](Device&) {
         ++copies;
         EXPECT_FALSE(core.predicationEnabled);
@@ -24,7 +24,7 @@ TEST_F(SUITE(PendingCopy), IsCarriedOutOnceForBothOfItsResources) {
         EXPECT_EQ(source.desc.ByteSize(), buffer.size);  // the copy still needs it
         return S_OK;
     };
-    source.pendingCopy = destination.pendingCopy = std::make_shared<PendingCopy>(copy);
+    source.waitingCopy = destination.waitingCopy = std::make_shared<WaitingCopy>(copy, destination);
     PrepareResourceForUse(core, destination);
     PrepareResourceForUse(core, destination);
     EXPECT_EQ(copies, 1);

@@ -15,12 +15,12 @@ PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip, uint32_t rowsO
 PassSurface SurfaceOfMip(const Device& device, Resource& resource, uint32_t mip, GpuAllocation& memory);
 
 // Lets the surface's own memory hold what its blocks stand for. A failure is reported already.
-HRESULT ResolveAuxiliary(Device& device, Resource& resource);
+HRESULT SettleBlocks(Device& device, Resource& resource);
 
 // The same for cleared blocks alone. Compressed ones stay as they are.
-HRESULT ResolveClears(Device& device, Resource& resource);
+HRESULT SettleClearedBlocks(Device& device, Resource& resource);
 
 // The same for contents that nobody needs any more: the blocks stand for whatever lies in the memory.
-HRESULT ResetAuxiliary(Device& device, Resource& resource);
+HRESULT ForgetBlocks(Device& device, Resource& resource);
 
 }  // namespace CORE

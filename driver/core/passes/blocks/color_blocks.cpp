@@ -1,4 +1,4 @@
-#include "driver/core/passes/resolves/auxiliary.h"
+#include "driver/core/passes/blocks/color_blocks.h"
 
 #include "driver/common/round_up.h"
 #include "driver/core/passes/slice_surface.h"
@@ -10,22 +10,22 @@ namespace CORE {
 namespace {
 
 // An instance of the rectangle for each slice.
-consteval PassCommands Resolving(FastClearResolve resolve) {
+consteval PassCommands Settling(FastClearResolve resolve) {
     return PassCommands{{
         .generatedIds = {.instanceId = {true, 1, 0}},
         .clip = {.firstSliceOnly = false},
         .pixel = {.resolve = resolve},
     }};
 }
-constexpr PassCommands kFullResolve = Resolving(FastClearResolve::Full);
-constexpr PassCommands kPartialResolve = Resolving(FastClearResolve::Partial);
+constexpr PassCommands kSettlingAll = Settling(FastClearResolve::Full);
+constexpr PassCommands kSettlingCleared = Settling(FastClearResolve::Partial);
 
 uint32_t SlicesOfMip(const Resource& resource, uint32_t mip) {
     if (resource.slices) return 1;
     return resource.desc.IsVolume() ? std::max(resource.desc.mip0.TexelDepth >> mip, 1u) : resource.desc.arraySize;
 }
 
-HRESULT Resolve(Device& device, Resource& resource, const PassCommands& commands) {
+HRESULT Settle(Device& device, Resource& resource, const PassCommands& commands) {
     const ScopedPredicationOff predicationOff(device);
     const ResourceDesc& desc = resource.desc;
     HRESULT hr = S_OK;
@@ -44,8 +44,16 @@ HRESULT Resolve(Device& device, Resource& resource, const PassCommands& commands
         }
         hr = pass.Finish();
     }
-    resource.resolvedIn = device.commands.batchFence;
     return hr;
+}
+
+BlockMarks& MarksToChange(Device& device, Resource& resource) {
+    return resource.auxRecord->blocks.Change(device.commands.journal);
+}
+
+void NoteSettled(Device& device, Resource& resource) {
+    BlockMarks& marks = MarksToChange(device, resource);
+    marks.anyCleared = marks.anyCompressed = false;
 }
 
 }  // namespace
@@ -85,24 +93,24 @@ PassSurface SurfaceOfMip(const Device& device, Resource& resource, uint32_t mip,
         surface.state.Set<surface::kDepth>(slices);
     }
     surface.state.Set<surface::kLevel>(mip);
-    SetSurfaceFormat(device, surface.state, resource.auxRecord->clear.format);
+    SetSurfaceFormat(device, surface.state, resource.auxRecord->blocks->clear.format);
     return surface;
 }
 
-HRESULT ResolveAuxiliary(Device& device, Resource& resource) {
-    const HRESULT hr = Resolve(device, resource, kFullResolve);
-    if (Succeeded(hr)) resource.aux.resolvePending = resource.aux.writtenSinceResolve = false;
+HRESULT SettleBlocks(Device& device, Resource& resource) {
+    const HRESULT hr = Settle(device, resource, kSettlingAll);
+    if (Succeeded(hr)) NoteSettled(device, resource);
     return hr;
 }
 
-HRESULT ResolveClears(Device& device, Resource& resource) {
-    const HRESULT hr = Resolve(device, resource, resource.aux.compressed ? kPartialResolve : kFullResolve);
-    if (Succeeded(hr)) resource.aux.resolvePending = false;
+HRESULT SettleClearedBlocks(Device& device, Resource& resource) {
+    const HRESULT hr = Settle(device, resource, resource.Compresses() ? kSettlingCleared : kSettlingAll);
+    if (Succeeded(hr)) MarksToChange(device, resource).anyCleared = false;
     return hr;
 }
 
 // As plain memory, which zeros fill in any order.
-HRESULT ResetAuxiliary(Device& device, Resource& resource) {
+HRESULT ForgetBlocks(Device& device, Resource& resource) {
     constexpr uint32_t kTexelBytes = 16, kMostTexels = 16384;
     const auto [begin, size] = PlaceOfAuxiliary(resource);
 
@@ -119,8 +127,7 @@ HRESULT ResetAuxiliary(Device& device, Resource& resource) {
         pass.Draw({&surface, 1});
     }
     const HRESULT hr = pass.Finish();
-    if (Succeeded(hr)) resource.aux.resolvePending = resource.aux.writtenSinceResolve = false;
-    resource.resolvedIn = device.commands.batchFence;
+    if (Succeeded(hr)) NoteSettled(device, resource);
     return hr;
 }
 

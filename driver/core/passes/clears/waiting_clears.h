@@ -2,14 +2,14 @@
 // another clear.
 #pragma once
 
-#include "driver/core/resources/pending_work.h"
+#include "driver/core/resources/waiting_work.h"
 
 namespace CORE {
 
 // Whether a clear of the whole view may wait. It has to obey the predicate that holds now.
 bool CanWait(const Device& device, const View& view, const Resource& resource);
 
-// Replaces a clear that waits already.
-void Defer(Device& device, Resource& resource, decltype(PendingClear::clear) clear);
+// Takes the place of a clear that waits already, as far as it clears the same. Always succeeds.
+HRESULT LetWait(Device& device, Resource& resource, const AnyClear& clear);
 
 }  // namespace CORE

@@ -1,4 +1,4 @@
-#include "driver/core/passes/clears/hierarchical_depth.h"
+#include "driver/core/passes/blocks/depth_blocks.h"
 
 #include "driver/core/bindings/surface_states.h"
 #include "driver/core/cmdbuf/graphics_call.h"
@@ -40,7 +40,7 @@ DepthBuffer DepthBufferOf(const Resource& resource, const SubresourceIndex& part
 }
 
 void WriteState(Device& device, Resource& resource, const SubresourceIndex& part) {
-    const float depth = resource.depth->clearDepth;
+    const float depth = resource.depth->marks->clearDepth;
     const HeapSpace viewport = device.commands.dynamicHeap.Take(sizeof(CcViewport), kViewportAlignment);
     StoreDwords(reinterpret_cast<uint32_t*>(viewport.cpu), CcViewport{depth, depth}.Dwords());
     const DepthStencilSurfaces surfaces = RelocateDepthStencil(device, resource, DepthBufferOf(resource, part));
@@ -48,6 +48,10 @@ void WriteState(Device& device, Resource& resource, const SubresourceIndex& part
     device.commands.stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical,
                                  CcViewportPointer{viewport.offset}, WmState{}, kUnboundPixelStage,
                                  MultisampleState{resource.desc.sampleCount}, ClearParams{depth, true});
+}
+
+DepthMarks& MarksToChange(Device& device, Resource& resource) {
+    return resource.depth->marks.Change(device.commands.journal);
 }
 
 // On some areas of one slice's mip.
@@ -95,30 +99,34 @@ HRESULT ClearDepthBlocks(Device& device, const DepthStencilView& view, const Dep
     Resource& resource = *view.cachedResource;
     const WmHzOp clear{.clearDepth = value.clearsDepth, .clearStencil = value.clearsStencil, .stencil = value.stencil};
     for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice) {
-        const HRESULT hr = Operate(device, resource, {view.firstMip, slice}, clear, areas);
-        if (Failed(hr)) return hr;
-        if (value.clearsDepth) resource.depth->depthCleared.Set(slice * resource.desc.mipLevels + view.firstMip);
+        if (const HRESULT hr = BeginGraphicsCall(device, kNeed); Failed(hr)) return hr;
+        if (value.clearsDepth) {
+            DepthMarks& marks = MarksToChange(device, resource);
+            marks.clearDepth = value.depth;
+            marks.cleared.Set(slice * resource.desc.mipLevels + view.firstMip);
+        }
+        if (const HRESULT hr = Operate(device, resource, {view.firstMip, slice}, clear, areas); Failed(hr)) return hr;
     }
     return S_OK;
 }
 
-HRESULT ResolveHierarchicalDepth(Device& device, Resource& resource) {
-    SubresourceMarks& cleared = resource.depth->depthCleared;
+HRESULT SettleDepthBlocks(Device& device, Resource& resource) {
+    const SubresourceMarks& cleared = resource.depth->marks->cleared;
     for (uint32_t i = 0; cleared.Any() && i < resource.desc.SubresourceCount(); ++i) {
         if (!cleared.Has(i)) continue;
         if (const HRESULT hr = OperateOnWhole(device, resource, i, {.resolveDepth = true}); Failed(hr)) return hr;
-        cleared.Set(i, false);
-        resource.resolvedIn = device.commands.batchFence;
+        MarksToChange(device, resource).cleared.Set(i, false);
     }
     return S_OK;
 }
 
 void UpdateHierarchicalDepth(Device& device, Resource& resource) {
-    DepthAux& depth = *resource.depth;
-    if (!depth.cpuWritten || !depth.IsHierarchical()) return;
+    const DepthAux& depth = *resource.depth;
+    if (!depth.marks->writtenBeneath || !depth.IsHierarchical()) return;
+    if (Failed(SettleDepthBlocks(device, resource))) return;  // what was written may have been lost with its batch
     for (uint32_t i = 0; i < resource.desc.SubresourceCount(); ++i)
         if (Failed(OperateOnWhole(device, resource, i, {.resolveHierarchical = true}))) return;
-    depth.cpuWritten = false;
+    MarksToChange(device, resource).writtenBeneath = false;
 }
 
 }  // namespace CORE

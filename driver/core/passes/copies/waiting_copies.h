@@ -7,6 +7,6 @@
 namespace CORE {
 
 // False: the copy has to be made now.
-bool DeferCopy(Device& device, Resource& to, Resource& from);
+bool LetCopyWait(Device& device, Resource& to, Resource& from);
 
 }  // namespace CORE
