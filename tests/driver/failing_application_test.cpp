@@ -19,6 +19,9 @@ constexpr host::Texture kPicture{
     .width = kWidth, .height = kHeight, .bind = kTarget | kSampled | kAccessed, .slices = kSlices};
 constexpr host::Texture kDistances{.width = kWidth, .height = kHeight, .format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth};
 
+constexpr host::Texture kStaged{
+    .width = kWidth, .height = kHeight, .bind = kSampled, .usage = kStaging, .slices = kSlices};
+
 constexpr D3D10DDIARG_INPUT_ELEMENT_DESC kPosition{.Format = DXGI_FORMAT_R32G32B32A32_FLOAT, .InputRegister = 0};
 
 constexpr std::string_view kPlaced = R"(
@@ -80,6 +83,8 @@ struct Picture : Surface {
     std::array<D3D10DDI_HSHADERRESOURCEVIEW, kSlices> sources;
     std::array<D3D10DDI_HRENDERTARGETVIEW, kSlices> targets;
     std::array<D3D11DDI_HUNORDEREDACCESSVIEW, kSlices> accesses;
+    D3D10DDI_HRENDERTARGETVIEW wholeTarget;
+    D3D11DDI_HUNORDEREDACCESSVIEW wholeAccess;
 };
 
 class FailingApplication {
@@ -98,7 +103,10 @@ public:
                     device.Create(host::UnorderedAccessView{.resource = picture.texture, .first = i, .count = 1});
                 device.ClearRenderTargetView(picture.targets[i], std::array<float, 4>{}.data());
             }
+            picture.wholeTarget = device.Create(host::RenderTargetView{picture.texture});
+            picture.wholeAccess = device.Create(host::UnorderedAccessView{.resource = picture.texture});
         }
+        staged_ = {device.Create(kStaged), kStaged, {}};
         depth_ = {device.Create(kDistances), kDistances, {}};
         depthView_ = device.Create(host::DepthStencilView{depth_.texture});
         device.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH, 0, 0);
@@ -129,8 +137,10 @@ public:
             void (FailingApplication::*step)();
         };
         using Self = FailingApplication;
-        static constexpr Row kSteps[] = {{8, &Self::Draw}, {4, &Self::Dispatch}, {4, &Self::Clear}, {3, &Self::Clear},
-                                         {4, &Self::Copy}, {4, &Self::Update},   {2, &Self::Look},  {2, &Self::Flush}};
+        static constexpr Row kSteps[] = {
+            {8, &Self::Draw},   {4, &Self::Dispatch}, {3, &Self::Clear}, {4, &Self::ClearWhole}, {4, &Self::Copy},
+            {4, &Self::Update}, {4, &Self::Stage},    {2, &Self::Look},  {2, &Self::Flush},
+        };
         std::vector<uint32_t> weights;
         for (const Row& row : kSteps) weights.push_back(row.weight);
         std::discrete_distribution<size_t> choose(weights.begin(), weights.end());
@@ -138,22 +148,33 @@ public:
             SCOPED_TRACE("step " + std::to_string(i));
             if (Below(4) == 0) PlanFailure();
             (this->*kSteps[choose(random_)].step)();
-            if (!device.TakeErrors().empty()) LookAfterFailure();
+            isUncertain_ |= !device.TakeErrors().empty();
+            if (isUncertain_ && Below(4) == 0) LookAfterFailure();
         }
+        if (isUncertain_) LookAfterFailure();
         CancelFailures();
-        for (Picture& picture : pictures_) Check(picture);
+        ForEachSurface([this](Surface& surface) { Check(surface); });
     }
 
 private:
     uint32_t Below(uint32_t end) { return random_() % end; }
+    void ForEachSurface(auto visit) {
+        for (Picture& picture : pictures_) visit(picture);
+        visit(staged_);
+        visit(depth_);
+    }
     Picture& Any() { return pictures_[Below(pictures_.size())]; }
 
     void PlanFailure() {
         CancelFailures();
-        if (Below(2))
-            kernel_.FailAnyCall(1 + Below(8), E_OUTOFMEMORY);
-        else
-            heap_.emplace(1 + Below(30));
+        switch (Below(3)) {
+            case 0:
+                return kernel_.FailCall(host::KernelCall::SubmitCommand, 1, E_FAIL);
+            case 1:
+                return kernel_.FailAnyCall(1 + Below(8), E_OUTOFMEMORY);
+            default:
+                heap_.emplace(1 + Below(30));
+        }
     }
     void CancelFailures() {
         kernel_.CancelFailures();
@@ -189,8 +210,10 @@ private:
             for (UINT half = 0; half < 2; ++half) EXPECT_EQ(values[slice][half], surface.slices[slice][half].now);
     }
     void Look() {
+        if (isUncertain_) return LookAfterFailure();
         CancelFailures();
-        Below(4) ? Check(Any()) : Check(depth_);
+        const uint32_t chosen = Below(8);
+        chosen == 0 ? Check(depth_) : chosen < 3 ? Check(staged_) : Check(Any());
     }
     void Settle(Surface& surface) {
         const auto values = Read(surface);
@@ -203,8 +226,8 @@ private:
     }
     void LookAfterFailure() {
         CancelFailures();
-        for (Picture& picture : pictures_) Settle(picture);
-        Settle(depth_);
+        isUncertain_ = false;
+        ForEachSurface([this](Surface& surface) { Settle(surface); });
     }
 
     // --- what it does ------------------------------------------------------------------------------------------------
@@ -284,20 +307,66 @@ private:
         for (Half& half : picture.slices[slice]) half.Take(value);
     }
 
+    void ClearWhole() {
+        Picture& picture = Any();
+        const uint32_t value = NewValue();
+        const Color color = ColorOf(value);
+        Below(3) ? device.ClearRenderTargetView(picture.wholeTarget, color.data())
+                 : device.ClearUnorderedAccessViewFloat(picture.wholeAccess, color.data());
+        for (Halves& halves : picture.slices)
+            for (Half& half : halves) half.Take(value);
+    }
+
+    void CopyWhole(Surface& to, const Surface& from) {
+        device.ResourceCopy(to.texture, from.texture);
+        for (UINT slice = 0; slice < kSlices; ++slice)
+            for (UINT half = 0; half < 2; ++half) to.slices[slice][half].Take(from.slices[slice][half]);
+    }
     void Copy() {
         Picture &to = Any(), &from = Any();
         if (&to == &from) return;
-        if (Below(2)) {
-            device.ResourceCopy(to.texture, from.texture);
-            for (UINT slice = 0; slice < kSlices; ++slice)
-                for (UINT half = 0; half < 2; ++half) to.slices[slice][half].Take(from.slices[slice][half]);
-            return;
-        }
+        if (Below(2)) return CopyWhole(to, from);
         const UINT slice = Below(kSlices), source = Below(kSlices), half = Below(2), other = Below(2);
         const D3D10_DDI_RECT rectangle = RectangleOf(other);
         const D3D10_DDI_BOX box{rectangle.left, 0, 0, rectangle.right, kHeight, 1};
         device.ResourceCopyRegion(to.texture, slice, half * kWidth / 2, 0, 0, from.texture, source, &box, 0);
         to.slices[slice][half].Take(from.slices[source][other]);
+    }
+
+    // By way of a texture that the CPU reads and writes itself.
+    void Stage() {
+        const UINT slice = Below(kSlices);
+        switch (Below(4)) {
+            case 0:
+                return CopyWhole(Any(), staged_);
+            case 1:
+                return CopyWhole(staged_, Any());
+            case 2:
+                return LookAtStaged(slice);
+            default:
+                return WriteStaged(slice);
+        }
+    }
+    void LookAtStaged(UINT slice) {
+        const auto mapped = device.Map(staged_.texture, D3D10_DDI_MAP_READ, slice);
+        if (!mapped.pData) return;
+        isUncertain_ |= !device.TakeErrors().empty();
+        for (UINT half = 0; half < 2; ++half) {
+            const uint32_t value = static_cast<const uint32_t*>(mapped.pData)[half * kWidth / 2];
+            const Half& known = staged_.slices[slice][half];
+            EXPECT_TRUE(isUncertain_ ? known.since.contains(value) : known.now == value) << "found " << value;
+        }
+        device.Unmap(staged_.texture, slice);
+    }
+    void WriteStaged(UINT slice) {
+        const auto mapped = device.Map(staged_.texture, D3D10_DDI_MAP_WRITE, slice);
+        if (!mapped.pData) return;
+        const uint32_t value = NewValue();
+        for (UINT row = 0; row < kHeight; ++row)
+            std::fill_n(reinterpret_cast<uint32_t*>(static_cast<char*>(mapped.pData) + row * mapped.RowPitch), kWidth,
+                        value);
+        device.Unmap(staged_.texture, slice);
+        for (Half& half : staged_.slices[slice]) half.Settle(value);
     }
 
     void Update() {
@@ -312,21 +381,22 @@ private:
 
     void Flush() {
         device.Flush(0, 0);
-        const std::vector<HRESULT> errors = device.TakeErrors();
-        if (!errors.empty()) return LookAfterFailure();
-        for (Picture& picture : pictures_)
-            for (Halves& halves : picture.slices)
+        isUncertain_ |= !device.TakeErrors().empty();
+        if (isUncertain_) return;
+        ForEachSurface([](Surface& surface) {
+            for (Halves& halves : surface.slices)
                 for (Half& half : halves) half.Settle(half.now);
-        for (Half& half : depth_.slices[0]) half.Settle(half.now);
+        });
     }
 
     host::Kernel& kernel_;
     host::Device device;
     std::mt19937 random_;
     std::optional<DriverAllocationFails> heap_;
+    bool isUncertain_ = false;  // something has failed, and nobody has looked since
     uint32_t lastValue_ = 0;
     std::array<Picture, 3> pictures_;
-    Surface depth_;
+    Surface staged_, depth_;
     D3D10DDI_HDEPTHSTENCILVIEW depthView_;
     std::vector<D3D10DDI_HSHADER> pixelShaders_;
     const D3D10DDI_HRESOURCE constants_ =
@@ -337,6 +407,7 @@ struct Kind {
     const char* name;
     std::vector<AdapterBit> features;
     const char* setting = nullptr;
+    bool copiesWait = false;
 };
 
 TEST(FailingApplications, FindWhatCanStillBeThere) {
@@ -345,6 +416,9 @@ TEST(FailingApplications, FindWhatCanStillBeThere) {
         {.name = "plain"},
         {.name = "edits tables, gathers constants", .features = {kHardwareBindingTables, kGatherPool}},
         {.name = "table pool", .features = {kBindingTablePoolRequired}},
+        {.name = "compresses", .setting = "RenderCompression"},
+        {.name = "has hierarchical depth", .setting = "HierarchicalDepth"},
+        {.name = "lets copies wait", .copiesWait = true},
     };
     const uint32_t seed = RandomSeed();
     for (const Family family : host::kFamilies) {
@@ -352,7 +426,9 @@ TEST(FailingApplications, FindWhatCanStillBeThere) {
             SCOPED_TRACE(testing::Message() << host::NameOf(family) << ", " << kind.name);
             std::optional<SwitchedOn> setting;
             if (kind.setting) setting.emplace(kind.setting);
-            host::Adapter adapter(InfoWith(family, kind.features));
+            AdapterInfo info = InfoWith(family, kind.features);
+            if (kind.copiesWait) info.Set(kProductFamily, family == Family::Kin9 ? 18 : 26);
+            host::Adapter adapter(info);
             adapter.kernel.SetGpuPace(host::Pace::Mixed);
             FailingApplication(adapter, seed).Run(200);
         }
