@@ -6,6 +6,7 @@
 #include "driver/core/queries/profiler_link.h"
 #include "driver/core/resources/resource.h"
 #include "host/runtime/device.h"
+#include "host/runtime/swap_chain.h"
 
 #include <unistd.h>
 
@@ -61,9 +62,12 @@ struct Application {
 
     void Flush() { device.Flush(0, 0); }
 
-    // Ends frames until the profiler wants to know of draws with the bound shader, or doesn't any more.
+    // Shows frames until the profiler wants to know of draws with the bound shader, or doesn't any more. It stays with
+    // that, as flushes no longer end frames then.
     void AwaitProfiler(bool counts) {
-        while (IsProfiled(core, Stage::Pixel) != counts) ProfilerOf(core)->EndFrame();
+        host::SwapChain chain(device, 64, 64);
+        while (IsProfiled(core, Stage::Pixel) != counts) chain.Present();
+        device.kernel.TakePresents();
     }
 
     // For `prepare`: submits now and then.
