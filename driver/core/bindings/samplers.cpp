@@ -22,11 +22,13 @@ SamplerSlot SlotWith(const SamplerState* sampler) {
     return {sampler->record, sampler->borderColor, sampler->usesBorder, true};
 }
 
+using SamplerSlots = decltype(StageBindings::samplers);
+
 // Up to the highest in use: a call that sets one slot keeps the others.
-std::span<const SamplerSlot> TableOf(const StageBindings& bindings) {
-    const auto last = std::ranges::find_if(bindings.samplers.rbegin(), bindings.samplers.rend(), &SamplerSlot::isBound);
-    const auto count = static_cast<uint32_t>(bindings.samplers.rend() - last);
-    return {bindings.samplers.data(), RoundUp(std::max(count, 1u), kSamplersInGroup)};
+std::span<const SamplerSlot> TableOf(const SamplerSlots& samplers) {
+    const auto last = std::ranges::find_if(samplers.rbegin(), samplers.rend(), &SamplerSlot::isBound);
+    const auto count = static_cast<uint32_t>(samplers.rend() - last);
+    return {samplers.data(), RoundUp(std::max(count, 1u), kSamplersInGroup)};
 }
 
 // The border colour lies in the same heap.
@@ -62,22 +64,38 @@ StageBindings& Bind(Device& device, Stage stage, uint32_t firstSlot, Samplers sa
 void SetSamplers(Device& device, Stage stage, uint32_t firstSlot, Samplers samplers) {
     const StageBindings& bindings = Bind(device, stage, firstSlot, samplers);
     if (Failed(BeginGraphicsCall(device, kNeed))) return;
-    const uint32_t table = WriteTable(device.commands.dynamicHeap, stage, TableOf(bindings));
+    const uint32_t table = WriteTable(device.commands.dynamicHeap, stage, TableOf(bindings.samplers));
     device.commands.stream.Write(SamplerStatePointers{stage, table});
     device.marks.Sent(TraitsOf(stage).samplers);
     if (bindings.known) [[unlikely]]
         NoteSamplers(device, stage);
 }
 
-// The dispatch names the table.
 void SetComputeSamplers(Device& device, uint32_t firstSlot, Samplers samplers) {
     const StageBindings& bindings = Bind(device, Stage::Compute, firstSlot, samplers);
-    if (BeginComputeCall(device, kNeed))
-        device.compute.samplerTable = WriteTable(device.commands.dynamicHeap, Stage::Compute, TableOf(bindings));
+    WriteComputeSamplers(device);
     if (bindings.known) NoteSamplers(device, Stage::Compute);
 }
 
+// A linear filter makes nothing of integers.
+SamplerSlots ForIntegers(SamplerSlots samplers) {
+    constexpr uint32_t kUsedForIntegers = 12;  // by the application that needs this
+    SamplerRecord::Ready& record = samplers[kUsedForIntegers].record;
+    SetBits<21, 20>(record[0], static_cast<uint32_t>(MipFilter::Point));
+    SetBits<19, 14>(record[0], static_cast<uint32_t>(TexelFilter::Point));
+    return samplers;
+}
+
 }  // namespace
+
+void WriteComputeSamplers(Device& device) {
+    if (!BeginComputeCall(device, kNeed)) return;
+    const auto write = [&](const SamplerSlots& samplers) {
+        device.compute.samplerTable = WriteTable(device.commands.dynamicHeap, Stage::Compute, TableOf(samplers));
+    };
+    const SamplerSlots& samplers = device.bindings.At(Stage::Compute).samplers;
+    device.compute.integers.none() ? write(samplers) : write(ForIntegers(samplers));
+}
 
 #define SET_SAMPLERS(prefix, stage)                                                                                   \
     void DDI_CALL prefix##SetSamplers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,                           \

@@ -4,7 +4,10 @@
 #include "driver/core/bindings/surface_states.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/settling.h"
+#include "driver/core/resources/formats/format_table.h"
+#include "driver/core/shaders/stages/bound_compute.h"
 #include "driver/core/shaders/stages/known_bindings.h"
+#include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
 namespace {
@@ -43,8 +46,22 @@ void SetShaderResources(Device& device, uint32_t firstSlot, Views views) {
     device.marks.Sent(group);
 }
 
+bool HasIntegers(const ShaderResourceView* view) {
+    const ChannelType type = view ? FormatOf(view->format).type : ChannelType::None;
+    return type == ChannelType::Uint || type == ChannelType::Sint;
+}
+
+void NoteIntegers(Device& device, uint32_t firstSlot, Views views) {
+    std::bitset<kResourceSlots>& integers = device.compute.integers;
+    const bool hadAny = integers.any();
+    for (size_t i = 0; i < views.size(); ++i)
+        integers.set(firstSlot + i, HasIntegers(LivingView<ShaderResourceView>(views[i])));
+    if (integers.any() != hadAny) WriteComputeSamplers(device);
+}
+
 void SetComputeResources(Device& device, uint32_t firstSlot, Views views) {
     SetShaderResources<Stage::Compute>(device, firstSlot, views);
+    if (device.info.Has(adapter_info::kNearestIntegerSamples)) NoteIntegers(device, firstSlot, views);
     if (device.bindings.At(Stage::Compute).known)
         NoteViews(device, Stage::Compute, firstSlot, static_cast<uint32_t>(views.size()), views.data());
 }

@@ -1,9 +1,13 @@
 // The table of samplers that a stage gets: whole, whatever single calls said.
 #include "driver/core/bindings/bindings.h"
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/bindings.h"
+#include "driver/core/shaders/stages/bound_compute.h"
 #include "driver/core/state/state_objects.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/core/core_test.h"
+#include "tests/resource_flags.h"
 
 namespace CORE {
 namespace {
@@ -49,6 +53,34 @@ TEST_F(SUITE(SamplerTables), BringBorderColours) {
     std::array<float, 4> color;
     std::memcpy(color.data(), core.commands.dynamicHeap.cpu + border, sizeof color);
     EXPECT_THAT(color, testing::ElementsAre(1, 2, 3, 4));
+}
+
+// Some sample integers there, with whatever filter is at hand.
+TEST(SUITE(ComputeSamplers), TakeTheNearestInteger) {
+    OpenedDevice opened(InfoWith(kFamily, {adapter_info::kNearestIntegerSamples}));
+    host::Device& device = opened.device;
+    const auto viewOf = [&](DXGI_FORMAT format) {
+        return device.Create(
+            host::ShaderResourceView{device.Create(host::Texture{.format = format, .bind = kSampled})});
+    };
+    const std::array views = {viewOf(DXGI_FORMAT_R8G8B8A8_UNORM), viewOf(DXGI_FORMAT_R8G8B8A8_UINT)};
+    std::vector<D3D10DDI_HSAMPLER> samplers(13, device.Create(host::kDefaultSampler));
+    const SamplerRecord::Ready linear = SamplerFrom(samplers[0])->record;
+    const auto recordsWith = [&](D3D10DDI_HSHADERRESOURCEVIEW view) {
+        device.CsSetShaderResources(5, 1, &view);
+        device.Dispatch(1, 1, 1);
+        ReplayRecordedCalls(opened.core);
+        std::array<SamplerRecord::Ready, 13> records;
+        std::memcpy(&records, opened.core.commands.dynamicHeap.cpu + opened.core.compute.samplerTable, sizeof records);
+        EXPECT_EQ(records[11], linear);
+        return records[12];
+    };
+    device.CsSetSamplers(0, 13, samplers.data());
+    EXPECT_EQ(recordsWith(views[0]), linear);
+    SamplerRecord::Ready nearest = linear;
+    nearest[0] = (nearest[0] & 0xFFC03FFF) | 0x100000;
+    EXPECT_EQ(recordsWith(views[1]), nearest);
+    EXPECT_EQ(recordsWith(views[0]), linear);
 }
 
 }  // namespace

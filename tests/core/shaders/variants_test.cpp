@@ -192,5 +192,29 @@ TEST_F(SUITE(Variants), StagesThatWereCompiledTogetherPartAgain) {
     EXPECT_EQ(drawing.Picture(), Pixels(4, 0xFF00FF00));
 }
 
+// Where blending won't show a pixel, its shader may end early. One game needs it whole.
+TEST(SUITE(PixelVariants), AreMadeForTheBlending) {
+    const auto classesWith = [](const std::vector<AdapterBit>& features) {
+        OpenedDevice opened(InfoWith(kFamily, features));
+        Drawing drawing(opened.device, 4, 4);
+        const D3D10DDI_HSHADER hShader = opened.device.Create(ShaderFromText(kExtraIsColor));
+        D3D11_1_DDI_BLEND_DESC blend = host::kDefaultBlend;
+        blend.RenderTarget[0].BlendEnable = TRUE;
+        blend.RenderTarget[0].SrcBlend = blend.RenderTarget[0].SrcBlendAlpha = D3D10_DDI_BLEND_SRC_ALPHA;
+        blend.RenderTarget[0].DestBlend = blend.RenderTarget[0].DestBlendAlpha = D3D10_DDI_BLEND_INV_SRC_ALPHA;
+        opened.device.SetBlendState(opened.device.Create(blend), std::array{1.0f, 1.0f, 1.0f, 1.0f}.data(), ~0u);
+        opened.device.VsSetShader(opened.device.Create(ShaderFromText(kPassExtra)));
+        drawing.SetRectangle(-1, 1, 1, -1);
+        for (int i = 0; i < 2; ++i) {
+            opened.device.PsSetShader(hShader);
+            opened.device.Draw(6, 0);
+        }
+        return ShaderFrom(hShader)->variants.wantedKey.targetClasses;
+    };
+    using namespace adapter_info;
+    EXPECT_EQ(classesWith({kReducesBlending}), ByFamily(1, 0));
+    EXPECT_EQ(classesWith({kReducesBlending, kShadesHiddenByAlpha}), 0);
+}
+
 }  // namespace
 }  // namespace CORE

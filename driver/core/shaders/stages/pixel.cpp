@@ -115,10 +115,12 @@ void Note(Device& device, const CompiledProgram* program) {
 // Pixels that blending won't show can be left out, unless leaving them out changes more than colours.
 void FitBlending(const Device& device, const CompiledPixelProgram& program, VariantWish& wish) {
     if (device.facts.boundTargets == 0 || program.discards || program.earlyDepthStencil == 1) return;
+    const bool shadesHidden = device.info.Has(adapter_info::kShadesHiddenByAlpha);
     for (uint32_t i = 0; i < kRenderTargets; ++i) {
         const auto reduction = BlendReduction{device.facts.blendReductions.Get()[i]};
         const bool isWritten = program.writtenTargets >> i & 1;
         if (reduction == BlendReduction::ReplacesAtAlphaOne) continue;
+        if (reduction == BlendReduction::KeepsAtAlphaZeroReplacesAtOne && shadesHidden) continue;
         if (!isWritten && reduction != BlendReduction::KeepsAtBlack) continue;
         wish.options.targetClasses[i] = static_cast<uint32_t>(reduction);
         wish.key.targetClasses |= wish.options.targetClasses[i] << 4 * i;
