@@ -4,6 +4,7 @@
 #include "bench/drawn_scene.h"
 #include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
+#include "platform/registry.h"
 
 #include <string_view>
 #include <thread>
@@ -169,6 +170,37 @@ void MeasureObject(Application& app, const char* creation, const char* destructi
         destruction, [&](int i) { app.EndBatch(i), i == 0 ? void() : create(); }, destroy);
 }
 
+constexpr host::Texture kSmallTexture{.width = 16, .height = 16, .bind = D3D10_DDI_BIND_SHADER_RESOURCE};
+
+// A call that does next to nothing, and a callback that makes no call.
+void MeasureLinks(const char* call, const char* callback) {
+    Application app;
+    const auto endBatch = [&](int i) { app.EndBatch(i); };
+    Measure(call, endBatch, [&] { app.device.SetTextFilterSize(1, 1); });
+    const RuntimeLink& runtime = app.core.runtime;
+    Measure(callback, endBatch, [&] { runtime.coreLayer.pfnPerformAmortizedProcessingCb(runtime.hRTCoreLayer); });
+}
+
+// Nearly every application has the profile layer in front of the core. Its part is what the rows without it lack.
+struct WithoutProfileLayer {
+    WithoutProfileLayer() {
+        platform::SetRegistryValue(platform::Hive::LocalMachine, R"(Software\Kalvo\Display\tovxcui\3D)", "global",
+                                   std::array{0u, 1u, 0u});
+    }
+    ~WithoutProfileLayer() { platform::ClearRegistry(); }
+};
+
+void MeasureWithoutProfileLayer() {
+    const WithoutProfileLayer setting;
+    Application app;
+    DrawnScene scene(app.device);
+    Measure(
+        "Draw, first of a batch, without profiles", [&](int) { app.EndBatch(0); }, [&] { scene.Draw(); });
+    MeasureLinks("SetTextFilterSize, without profiles", "Callback, without profiles");
+    MeasureObject(app, "Create a 16x16 texture, without profiles", "Destroy a 16x16 texture, without profiles",
+                  kSmallTexture);
+}
+
 void MeasureAll() {
     Application app;
     MeasureFlushes(app);
@@ -181,9 +213,10 @@ void MeasureAll() {
     MeasureDrawsOfOtherTables("Draw, pool of tables", "Draw, pool of tables, other constants",
                               adapter_info::kBindingTablePoolRequired);
     MeasureQueuedCalls();
-    const host::Texture texture{.width = 16, .height = 16, .bind = D3D10_DDI_BIND_SHADER_RESOURCE};
-    MeasureObject(app, "Create a 16x16 texture", "Destroy a 16x16 texture", texture);
-    MeasureObject(app, "Create a view", "Destroy a view", host::ShaderResourceView{app.device.Create(texture)});
+    MeasureObject(app, "Create a 16x16 texture", "Destroy a 16x16 texture", kSmallTexture);
+    MeasureObject(app, "Create a view", "Destroy a view", host::ShaderResourceView{app.device.Create(kSmallTexture)});
+    MeasureLinks("SetTextFilterSize", "Callback");
+    MeasureWithoutProfileLayer();
 }
 
 }  // namespace

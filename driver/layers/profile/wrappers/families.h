@@ -16,6 +16,17 @@ struct Entry;
 template <auto entry, auto... others>
 constexpr bool kIsAmong = (std::is_same_v<Entry<entry>, Entry<others>> || ...);
 
+// Calls that pass the layer even where it adds nothing, beside those that bind state.
+template <auto entry>
+constexpr bool kAlwaysPasses =
+    kIsAmong<entry, &Slots::pfnCalcPrivateShaderSize, &Slots::pfnCalcPrivateTessellationShaderSize,
+             &Slots::pfnCalcPrivateGeometryShaderWithStreamOutput, &Slots::pfnCreateVertexShader,
+             &Slots::pfnCreateHullShader, &Slots::pfnCreateDomainShader, &Slots::pfnCreateGeometryShader,
+             &Slots::pfnCreateGeometryShaderWithStreamOutput, &Slots::pfnCreatePixelShader,
+             &Slots::pfnCreateComputeShader, &Slots::pfnDestroyShader, &Slots::pfnAssignDebugBinary,
+             &Slots::pfnRetrieveShaderComment, &Slots::pfnCalcPrivateShaderCacheSessionSize,
+             &Slots::pfnCreateShaderCacheSession, &DxgiSlots::pfnPresent, &DxgiSlots::pfnPresent1>;
+
 template <auto entry>
 constexpr bool kIsOnlyTold =
     kIsAmong<entry, &Slots::pfnFlush, &Slots::pfnResourceIsStagingBusy, &Slots::pfnDestroyElementLayout,

@@ -4,7 +4,6 @@
 
 #include "driver/layers/profile/profile_device.h"
 
-#include <array>
 #include <cstring>
 #include <memory>
 #include <new>
@@ -28,10 +27,10 @@ struct ResourceBlock {
     WatchedConstants constants;
     TextureShape shape;
     D3D10DDI_HRESOURCE madeFor;  // the handle with which the memory came
-    std::array<uint32_t, 12> free;
 };
-// Here the profile library's part begins, which has its own use for the first word.
-static_assert(sizeof(ResourceBlock) == 80);
+// With a profile library, its part lies here, behind room for more of the layer's.
+inline constexpr uint32_t kLibraryPartAt = 80;
+static_assert(sizeof(ResourceBlock) <= kLibraryPartAt);
 
 // What the layer adds to the memory of a resource.
 inline constexpr SIZE_T kResourceBytes = 20;
@@ -51,10 +50,13 @@ struct FreeBlock {
 };
 using OwnedBlock = std::unique_ptr<ResourceBlock, FreeBlock>;
 
-// All zeros, with room behind it. Null when memory is short.
-inline OwnedBlock MakeBlock(uint32_t bytesBehind) {
+// All zeros. Null when memory is short.
+inline OwnedBlock MakeBlock(uint32_t libraryBytes) try {
     static_assert(__STDCPP_DEFAULT_NEW_ALIGNMENT__ >= 16);  // as the library expects it
-    const size_t bytes = sizeof(ResourceBlock) + bytesBehind;
-    void* const memory = ::operator new(bytes, std::nothrow);
-    return OwnedBlock(memory ? static_cast<ResourceBlock*>(std::memset(memory, 0, bytes)) : nullptr);
+    const size_t bytes = libraryBytes == 0 ? sizeof(ResourceBlock) : kLibraryPartAt + libraryBytes;
+    void* const memory = ::operator new(bytes);
+    if (libraryBytes != 0) std::memset(memory, 0, bytes);
+    return OwnedBlock(new (memory) ResourceBlock{});
+} catch (const std::bad_alloc&) {
+    return nullptr;
 }

@@ -28,7 +28,7 @@ inline uint32_t RoomForLibrary(const ProfileDevice& device, const auto* descript
     const LibraryHook hook = profileHooks.OfDeviceFunction(isOpened ? PlaceOf(&Slots::pfnCalcPrivateOpenedResourceSize)
                                                                     : PlaceOf(&Slots::pfnCalcPrivateResourceSize));
     constexpr uint32_t kReserved = 4;
-    const uint32_t wanted = hook ? hook(device.hDevice, description, sizeof(ResourceBlock) + kReserved) : 0;
+    const uint32_t wanted = hook ? hook(device.hDevice, description, kLibraryPartAt + kReserved) : 0;
     return RoundUp(kReserved + wanted, 16u);
 }
 
@@ -83,7 +83,7 @@ struct TellsLibraryOfOpened : FromLibrary {
         next(opening, hResource, hRTResource);
         ResourceBlock* const block = BlockOf(next.device, hResource);
         if (!block) return;
-        *reinterpret_cast<void**>(block + 1) = hResource.pDrvPrivate;
+        *reinterpret_cast<void**>(reinterpret_cast<std::byte*>(block) + kLibraryPartAt) = hResource.pDrvPrivate;
         Ask(next, opening, hResource, hRTResource);
     }
 };

@@ -50,7 +50,7 @@ constexpr uint64_t kPass = 0x670791CD56D235CA;
 
 class HeldCopyGame : public ProfiledDevice {
 public:
-    HeldCopyGame() : ProfiledDevice({App::XCom2, {}}) { Texels::Serve(*this); }
+    HeldCopyGame() : ProfiledDevice("XCom2.exe") { Texels::Serve(*this); }
 
     struct Texture {
         ObjectMemory<Handle> memory{40};
@@ -174,6 +174,7 @@ TEST(HeldCopies, KnowThePassByItsShader) {
     EXPECT_EQ(game.Layer().copies.pixelShader, HashDwords64(code));
     game.functions.pfnPsSetShader(game.hDevice, {});
     EXPECT_EQ(game.Layer().copies.pixelShader, 0);
+    game.functions.pfnDestroyShader(game.hDevice, shader);
 }
 
 }  // namespace

@@ -98,6 +98,20 @@ TEST_F(LibraryHooks, KnowTheDeviceOfACacheSession) {
     EXPECT_THAT(device.TakeCalls(), ElementsAre(NotedCall{"callback", {42, WordOf(&answer), 1, 2, 3, 4, 5}}));
 }
 
+TEST_F(LibraryHooks, AreToldOfTheDevicesFunctionsAndItsEnd) {
+    Install<D3D10DDI_HDEVICE, void*>(profileHooks.device[57]);
+    Install<D3D10DDI_HDEVICE>(profileHooks.device[99 + 3]);
+    D3D11DDI_DEVICEFUNCS newPlace;
+    uint32_t memory;
+    {
+        ProfiledDevice device(kWithLibrary, kInterface23);
+        memory = WordOf(device.hDevice.pDrvPrivate);
+        device.functions.pfnRelocateDeviceFuncs(device.hDevice, &newPlace);
+        EXPECT_THAT(TakeSeen(), ElementsAre(memory, WordOf(&newPlace)));
+    }
+    EXPECT_THAT(TakeSeen(), ElementsAre(memory));
+}
+
 // --- resources -----------------------------------------------------------------------------------------------------
 
 TEST_F(LibraryHooks, HaveRoomBesideResources) {

@@ -1,5 +1,6 @@
 // The profile layer in front of a core: what applications see of it.
 #include "driver/layers/profile/profile_device.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
@@ -9,10 +10,17 @@ namespace {
 
 using testing::Each;
 
+// All titles are known on it.
+AdapterInfo OfProduct18(Family family) {
+    AdapterInfo info = host::DefaultAdapterInfo(family);
+    info.Set(adapter_info::kProductFamily, 18);
+    return info;
+}
+
 class ProfiledApplications : public testing::TestWithParam<Family> {
 protected:
     struct Application {
-        Application(Family family, std::string_view file) : process(file), adapter(family) {}
+        Application(Family family, std::string_view file) : process(file), adapter(OfProduct18(family)) {}
         const RunningAs process;
         host::Adapter adapter;
         host::Device device{adapter};
@@ -38,14 +46,56 @@ TEST_P(ProfiledApplications, RunSideBySide) {
 TEST_P(ProfiledApplications, DrawNothingOnALostDevice) {
     Application game(GetParam(), "game.exe");
     Drawing drawing(game.device, 4, 4);
-    const D3D11DDI_DEVICEFUNCS& given = *game.device.tables.functions;
-    const D3D11DDI_DEVICEFUNCS& next = ProfileDeviceOf(game.device.tables.hDevice).next;
-    EXPECT_EQ(given.pfnDraw, next.pfnDraw);
+    const ProfileDevice& layer = ProfileDeviceOf(game.device.tables.hDevice);
+    EXPECT_EQ(layer.offered->pfnDraw, layer.next.pfnDraw);
     game.device.kernel.Remove();
     game.device.Finish();
     EXPECT_THAT(game.device.TakeErrors(), testing::Contains(D3DDDIERR_DEVICEREMOVED));
-    EXPECT_EQ(given.pfnDraw, next.pfnDraw);
+    EXPECT_EQ(layer.offered->pfnDraw, layer.next.pfnDraw);
     game.device.Draw(3, 0);
+}
+
+// Mutant Year Zero: what it has cleared has a value of its own, and is drawn on without a test.
+TEST_P(ProfiledApplications, AreDrawnWithoutStencilTestsWhereItWasCleared) {
+    const auto pixelsOf = [&](std::string_view file, UINT reference) {
+        Application game(GetParam(), file);
+        host::Device& device = game.device;
+        const host::Texture depth{.width = 4, .height = 4, .format = DXGI_FORMAT_D24_UNORM_S8_UINT, .bind = kDepth};
+        const D3D10DDI_HDEPTHSTENCILVIEW view = device.Create(host::DepthStencilView{device.Create(depth)});
+        Drawing drawing(device, 4, 4);
+        drawing.SetTarget(view);
+        drawing.SetShaders(kPassPosition, kWhitePixels);
+        drawing.SetRectangle(-1, 1, 1, -1);
+        D3D10_DDI_DEPTH_STENCIL_DESC tests = host::kDefaultDepthStencil;
+        tests.DepthEnable = FALSE;
+        tests.StencilEnable = tests.FrontEnable = tests.BackEnable = TRUE;
+        tests.FrontFace.StencilFunc = tests.BackFace.StencilFunc = D3D10_DDI_COMPARISON_NOT_EQUAL;
+        const D3D10DDI_HDEPTHSTENCILSTATE state = device.Create(tests);
+        device.ClearRenderTargetView(drawing.view, kRed.data());
+        device.ClearDepthStencilView(view, D3D10_DDI_CLEAR_STENCIL, 0, 0);
+        device.SetDepthStencilState(state, reference);
+        device.Draw(6, 0);
+        return drawing.Picture();
+    };
+    EXPECT_THAT(pixelsOf("ZoneUE4-Win64-Test.exe", 0), Each(0xFFFFFFFF)) << "it was cleared to 128";
+    EXPECT_THAT(pixelsOf("ZoneUE4-Win64-Test.exe", 128), Each(0xFFFFFFFF)) << "nothing is tested";
+    EXPECT_THAT(pixelsOf("game.exe", 0), Each(kRedTexel));
+    EXPECT_THAT(pixelsOf("game.exe", 128), Each(0xFFFFFFFF));
+}
+
+// WWE 2K16 gets zeros in whatever it may draw to.
+TEST_P(ProfiledApplications, GetZerosInTargetsOfAllKinds) {
+    Application game(GetParam(), "WWE2K16.exe");
+    for (const host::Texture& kind : {
+             host::Texture{.width = 5, .height = 3, .format = DXGI_FORMAT_R8_UNORM},
+             {.width = 9, .height = 7, .format = DXGI_FORMAT_R32G32B32A32_FLOAT, .mips = 3, .slices = 2},
+             {.width = 16, .height = 8, .format = DXGI_FORMAT_NV12},
+         }) {
+        host::Texture target = kind;
+        target.bind = kTarget;
+        EXPECT_THAT(game.device.Contents(game.device.Create(target)), Each(0)) << kind.format;
+        EXPECT_THAT(game.device.TakeErrors(), testing::IsEmpty());
+    }
 }
 
 // XCom 2: each pass reads what the one before has drawn, and a copy between them is left out.

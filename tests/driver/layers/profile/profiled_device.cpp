@@ -1,12 +1,24 @@
 #include "tests/driver/layers/profile/profiled_device.h"
 
+#include "kernel_driver/adapter_fields.h"
+#include "tests/running_as.h"
+
 #include <bit>
 #include <cstring>
 #include <type_traits>
 
 namespace {
+
 ProfiledDevice* current;  // the one that was made last
+
+Profile ProfileOf(std::string_view file) {
+    const RunningAs process(file);
+    Adapter adapter;
+    adapter.info.Set(adapter_info::kProductFamily, 18);
+    return ProfileFor(adapter);
 }
+
+}  // namespace
 
 struct NextLayer {
     static void Note(std::string_view function, std::vector<uint32_t> words) {
@@ -89,6 +101,8 @@ struct NextLayer {
         return noted;
     }
 };
+
+ProfiledDevice::ProfiledDevice(std::string_view file) : ProfiledDevice(ProfileOf(file)) {}
 
 ProfiledDevice::ProfiledDevice(const Profile& profile, uint32_t interfaceVersion) {
     current = this;

@@ -27,6 +27,8 @@ public:
     static constexpr SIZE_T kNextBytes = 20;  // of a device or any other object
 
     explicit ProfiledDevice(const Profile& profile, uint32_t interfaceVersion = kInterface27);
+    // Of a process whose file has this name, on a product that all titles are known on.
+    explicit ProfiledDevice(std::string_view file);
     ~ProfiledDevice() { functions.pfnDestroyDevice(hDevice); }
     ProfiledDevice(const ProfiledDevice&) = delete;
 

@@ -130,8 +130,8 @@ size_t OwnFunctionsOf(ProfiledDevice& application, uint32_t count) {
 }
 
 TEST(ProfileSlots, LeadToTheNextLayerWhereNothingIsWanted) {
-    ProfiledDevice application({App::None, {Feature::SharedShaders}});
-    EXPECT_EQ(OwnFunctionsOf(application, kDeviceFunctionCount), 111);
+    ProfiledDevice application(Profile{});
+    EXPECT_EQ(OwnFunctionsOf(application, kDeviceFunctionCount), 111) << "65 lead through the layer";
 }
 
 }  // namespace

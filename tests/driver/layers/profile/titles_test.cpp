@@ -16,7 +16,7 @@ NotedCall Called(std::string_view function, Words... words) {
 
 TEST(Titles, FarCryClearsJustBelowHalf) {
     static std::array<float, 4> seen;
-    ProfiledDevice game({App::FarCry4, {}});
+    ProfiledDevice game("FarCry4.exe");
     game.Layer().next.pfnClearRenderTargetView = [](D3D10DDI_HDEVICE, D3D10DDI_HRENDERTARGETVIEW, const FLOAT* color)
                                                      DDI_CALL { std::copy_n(color, 4, seen.begin()); };
     const auto clear = [&](std::array<float, 4> color) {
@@ -31,7 +31,7 @@ TEST(Titles, FarCryClearsJustBelowHalf) {
 // --- Mutant Year Zero ----------------------------------------------------------------------------------------------
 
 TEST(Titles, MutantYearZeroTestsNoStencilAgainstWhatItCleared) {
-    ProfiledDevice game({App::MutantYearZero, {}});
+    ProfiledDevice game("ZoneUE4-Win64-Shipping.exe");
     constexpr uint32_t kOne = std::bit_cast<uint32_t>(1.0f);
     for (const auto& [flags, stencil, reaches] : {std::tuple{2, 0, 128}, {3, 0, 0}, {2, 5, 5}}) {
         game.functions.pfnClearDepthStencilView(game.hDevice, {}, flags, 1, stencil);
@@ -92,7 +92,7 @@ TEST(Titles, SomeGetZerosInNewTargets) {
     static DXGI_DDI_PRIMARY_DESC primary;
     struct Case {
         D3D11DDIARG_CREATERESOURCE creation;
-        size_t zeroed3dsMax, zeroedWorldOfTanks;  // subresources
+        size_t zeroed3dsMax, zeroedGames;  // subresources
     };
     const Case cases[] = {
         {kTarget, 1, 1},
@@ -104,8 +104,8 @@ TEST(Titles, SomeGetZerosInNewTargets) {
         {with([](auto& target) { target.pPrimaryDesc = &primary, target.BindFlags = 0xA8; }), 1, 0},
     };
     static size_t zeroed;
-    for (const App app : {App::ThreeDsMax, App::WorldOfTanks}) {
-        ProfiledDevice application({app, {}});
+    for (const std::string_view file : {"3dsmax.exe", "WWE2K16.exe", "Jigsaw.exe", "WorldOfTanks.exe"}) {
+        ProfiledDevice application(file);
         application.Layer().next.pfnCreateResource = [](D3D10DDI_HDEVICE, const D3D11DDIARG_CREATERESOURCE* creation,
                                                         D3D10DDI_HRESOURCE, RuntimeHandle) DDI_CALL {
             const D3D10_DDIARG_SUBRESOURCE_UP* const contents = creation->pInitialDataUP;
@@ -118,7 +118,7 @@ TEST(Titles, SomeGetZerosInNewTargets) {
         for (const Case& each : cases) {
             ObjectMemory<D3D10DDI_HRESOURCE> memory(40);
             application.functions.pfnCreateResource(application.hDevice, &each.creation, memory, nullptr);
-            EXPECT_EQ(zeroed, app == App::ThreeDsMax ? each.zeroed3dsMax : each.zeroedWorldOfTanks) << &each - cases;
+            EXPECT_EQ(zeroed, file == "3dsmax.exe" ? each.zeroed3dsMax : each.zeroedGames) << file << &each - cases;
         }
     }
 }

@@ -30,7 +30,7 @@ protected:
     }
 
     static inline std::array<uint32_t, 128> memory;
-    ProfiledDevice game{{App::F1_2012, {}}};
+    ProfiledDevice game{"f1_2012.exe"};
     ObjectMemory<D3D10DDI_HRESOURCE> buffer{40};
 };
 
