@@ -408,6 +408,7 @@ struct Kind {
     std::vector<AdapterBit> features;
     const char* setting = nullptr;
     bool copiesWait = false;
+    uint64_t memory = 0;
 };
 
 TEST(FailingApplications, FindWhatCanStillBeThere) {
@@ -419,6 +420,7 @@ TEST(FailingApplications, FindWhatCanStillBeThere) {
         {.name = "compresses", .setting = "RenderCompression"},
         {.name = "has hierarchical depth", .setting = "HierarchicalDepth"},
         {.name = "lets copies wait", .copiesWait = true},
+        {.name = "little memory", .memory = 2 << 20},
     };
     const uint32_t seed = RandomSeed();
     for (const Family family : host::kFamilies) {
@@ -428,6 +430,7 @@ TEST(FailingApplications, FindWhatCanStillBeThere) {
             if (kind.setting) setting.emplace(kind.setting);
             AdapterInfo info = InfoWith(family, kind.features);
             if (kind.copiesWait) info.Set(kProductFamily, family == Family::Kin9 ? 18 : 26);
+            if (kind.memory) info.Set(kLocalMemorySize, kind.memory);
             host::Adapter adapter(info);
             adapter.kernel.SetGpuPace(host::Pace::Mixed);
             FailingApplication(adapter, seed).Run(200);
