@@ -39,7 +39,7 @@ void MeasureClears(Application& app) {
     // Its state replaces that of the clear before.
     const auto clearOther = [&](int i) { app.EndBatch(i), clear(other, 1); };
 
-    Measure("ClearRenderTargetView (put off)", endBatch, clearWhole);
+    Measure("ClearRenderTargetView (waits)", endBatch, clearWhole);
     Measure("ClearView, 1 rectangle, as before", endBatch, [&] { clear(view, 1); });
     Measure("ClearView, 1 rectangle", clearOther, [&] { clear(view, 1); });
     Measure("ClearView, 4 rectangles", clearOther, [&] { clear(view, 4); });

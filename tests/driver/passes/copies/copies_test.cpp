@@ -56,12 +56,12 @@ TEST_P(Copies, WaitForNobody) {
     EXPECT_EQ(device.Contents(canary)[0], kRedTexel);
 }
 
-// Some adapters put off copies to staging textures that are sampled, until somebody uses one of the two.
+// On some adapters, copies to staging textures that are sampled wait until somebody uses one of the two.
 TEST_P(Copies, ToSampledStagingTexturesMayWait) {
     AdapterInfo info = host::DefaultAdapterInfo(GetParam());
     info.Set(adapter_info::kProductFamily, GetParam() == Family::Kin9 ? 18 : 26);
-    host::Adapter deferring(info);
-    host::Device other(deferring);
+    host::Adapter waiting(info);
+    host::Device other(waiting);
     constexpr Rows kRows{8 * 4, 8};
     const auto from = other.Create(Texture{.width = 8, .height = 8, .bind = kSampled}),
                to = other.Create(Texture{.width = 8, .height = 8, .bind = kSampled, .usage = kStaging});

@@ -526,10 +526,10 @@ TEST_P(MixedWork, LeavesEveryTexelRightOnEveryAdapter) {
     const SwitchedOn compression("RenderCompression"), hierarchy("HierarchicalDepth");
     AdapterInfo little = InfoWith(GetParam(), {kBindingTablePoolRequired});
     for (const auto size : {kLocalMemorySize, kSharedMemorySize}) little.Set(size, 1 << 20);
-    AdapterInfo deferring = InfoWith(GetParam(), {kNoDomainCache, kExtraState, kPeriodicStall});
-    deferring.Set(kProductFamily, GetParam() == Family::Kin9 ? 18 : 26);  // copies to staging textures wait
+    AdapterInfo waiting = InfoWith(GetParam(), {kNoDomainCache, kExtraState, kPeriodicStall});
+    waiting.Set(kProductFamily, GetParam() == Family::Kin9 ? 18 : 26);  // copies to staging textures wait
     const AdapterInfo editing = InfoWith(GetParam(), {kHardwareBindingTables, kGatherPool});
-    for (const AdapterInfo& info : {host::DefaultAdapterInfo(GetParam()), editing, little, deferring}) Run(info, 200);
+    for (const AdapterInfo& info : {host::DefaultAdapterInfo(GetParam()), editing, little, waiting}) Run(info, 200);
 }
 
 TEST_P(MixedWork, LeavesEveryTexelRightOnAnyAdapter) {
