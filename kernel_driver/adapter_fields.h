@@ -13,6 +13,7 @@ inline constexpr AdapterField<std::array<std::byte, 48>> kPlatformRecord{520};
 inline constexpr AdapterField<uint32_t> kProductFamily{520};
 inline constexpr AdapterField<uint32_t> kRenderCoreFamily{532};
 inline constexpr AdapterField<uint32_t> kPlatformWord540{540};  // passed to an instrumentation tool
+inline constexpr AdapterField<uint32_t> kPlatformVariant{548};
 inline constexpr AdapterField<uint32_t> kApplicationWords[] = {{1112}, {1108}, kProductFamily, {1124}, {1116}, {1553}};
 inline constexpr AdapterField<std::byte> kFeatureTable{568};
 inline constexpr AdapterField<std::byte> kWorkaroundTable{788};

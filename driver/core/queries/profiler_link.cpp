@@ -6,6 +6,8 @@
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/shader_object.h"
+#include "driver/layers/profile/shaders/shader_values.h"
+#include "driver/layers/profile/shaders/stencil_shaders.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <new>
@@ -63,7 +65,10 @@ void ProfilerLink::ShaderCreated(ShaderObject& shader) {
     if (key == ShaderCache::Key()) key = CacheKeyOf(shader.stage, shader.source->Get(), shader.program->Options());
     shader.tuned.reset(new (std::nothrow)
                            Profiler::SimdShaderInfo{.kind = KindOf(shader.stage), .key = {key, shader.codeHash}});
-    if (shader.tuned) profiler_.ShaderCreated(*shader.tuned);
+    if (!shader.tuned) return;
+    profiler_.ShaderCreated(*shader.tuned);
+    const StencilShaders* const known = device_.shaderValues ? device_.shaderValues->stencil : nullptr;
+    if (known) shader.tuned->stencil.natural = known->Gains(shader.codeHash) ? kStencilOptimised : 0;
 }
 
 void ProfilerLink::ShaderDestroyed(const ShaderObject& shader) {

@@ -6,6 +6,7 @@
 #include "driver/layers/profile/applications/identity.h"
 #include "driver/layers/profile/library/device_part.h"
 #include "driver/layers/profile/library/library_profile.h"
+#include "driver/layers/profile/shaders/stencil_shaders.h"
 #include "driver/layers/profile/wrappers/families.h"
 #include "kernel_driver/adapter_fields.h"
 
@@ -88,6 +89,10 @@ void InstallProfileLayer(Adapter& adapter, D3D10_2DDI_ADAPTERFUNCS& functions) {
     adapter.stageSettings = FindStageSettings(adapter.libraryProfile.get(), ApplicationName());
     adapter.profile = ProfileFor(adapter);
     if (adapter.profile == Profile()) return;
+    if (FindStencilShaders(adapter.info, ApplicationName())) {
+        adapter.info.Set(adapter_info::kOptimisesStencil);
+        adapter.info.Set(adapter_info::kChoosesStencilShaders);
+    }
     if (adapter.profile.Has(Feature::PlayerTool)) adapter.info.Set(adapter_info::kPacesPresents);
     InstallLayer<ProfileLayer>(functions);
 }

@@ -1,7 +1,9 @@
 #include "driver/layers/profile/shaders/shader_values.h"
 
 #include "driver/adapter/adapter.h"
+#include "driver/layers/profile/applications/identity.h"
 #include "driver/layers/profile/profile_device.h"
+#include "driver/layers/profile/shaders/stencil_shaders.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
@@ -43,7 +45,8 @@ bool GainsFromConstants(const AdapterInfo& info) {
 
 }  // namespace
 
-ShaderValues::ShaderValues(const Adapter& adapter) : savings(adapter.stageSettings) {
+ShaderValues::ShaderValues(const Adapter& adapter)
+    : savings(adapter.stageSettings), stencil(FindStencilShaders(adapter.info, ApplicationName())) {
     constexpr uint32_t kPixel = 0;
     const Profile& profile = adapter.profile;
     for (const auto& [app, shader, lanes] : kWidths)

@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 struct Adapter;
+struct StencilShaders;
 
 struct ShaderValues {
     explicit ShaderValues(const Adapter& adapter);
@@ -21,6 +22,7 @@ struct ShaderValues {
 
     std::unordered_map<uint64_t, uint8_t> widths;
     StageSettings savings;
+    const StencilShaders* stencil;  // null: nothing is known
 };
 
 // For a core whose adapter has a profile.

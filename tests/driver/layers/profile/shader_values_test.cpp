@@ -4,6 +4,7 @@
 #include "driver/adapter/adapter.h"
 #include "driver/common/hash.h"
 #include "driver/layers/profile/shaders/replacements.h"
+#include "driver/layers/profile/shaders/stencil_shaders.h"
 #include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/shaders.h"
@@ -42,6 +43,21 @@ TEST(ShaderValues, DependOnTheApplication) {
 
     EXPECT_EQ(ShaderValues::CompilePriorityOf(0x6D1B69A5DC614186), UINT32_MAX);
     EXPECT_EQ(ShaderValues::CompilePriorityOf(1), 0u);
+}
+
+TEST(StencilShaders, AreThoseOfTheirGame) {
+    AdapterInfo info = host::DefaultAdapterInfo(Family::Kin9);
+    info.Set(adapter_info::kProductFamily, 19u);
+    const StencilShaders* const some = FindStencilShaders(info, "bf4");
+    const StencilShaders* const others = FindStencilShaders(info, "three_kingdoms");
+    ASSERT_TRUE(some && others);
+    EXPECT_TRUE(some->Gains(0x100000000 + 0x87F80B59));
+    EXPECT_FALSE(some->Gains(0));
+    EXPECT_FALSE(others->Gains(0x2EF16624));
+    EXPECT_TRUE(others->Gains(1));
+    EXPECT_FALSE(FindStencilShaders(info, "BF4"));
+    info.Set(adapter_info::kProductFamily, 18u);
+    EXPECT_FALSE(FindStencilShaders(info, "bf4"));
 }
 
 TEST(ShaderReplacements, TakeThePlaceOfWhatTheyWereMadeFor) {
