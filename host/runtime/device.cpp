@@ -109,7 +109,7 @@ Device::Device(Adapter& adapter, const DeviceOptions& options)
                                     .Flags = options.flags,
                                     .ppfnRetrieveSubObject = &retrieveSubObject};
     const HRESULT hr = CallDriver("pfnCreateDevice", adapter.Functions().pfnCreateDevice, adapter.Handle(), &create);
-    if (Failed(hr)) throw Refused("pfnCreateDevice", hr, TakeErrors());
+    if (Failed(hr)) throw Refused("pfnCreateDevice", hr, std::exchange(errors_, {}));
     kernel.catchUp = [this] { CatchUp(); };
     BindDefaultState();
 }

@@ -54,6 +54,7 @@ struct ToCoreLayer : PassesArguments {
 
 // --- what a layer offers -------------------------------------------------------------------------------------------
 
+// Where they were, unless the runtime's table has a new place.
 template <class ALayer>
 void OfferFunctions(typename ALayer::Device& device, D3D11DDI_DEVICEFUNCS* newPlace = nullptr);
 
