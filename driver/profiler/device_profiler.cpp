@@ -96,18 +96,13 @@ void DeviceProfiler::Watch(Bound& bound) {
 
 // --- draws and dispatches --------------------------------------------------------------------------------------------
 
-void DeviceProfiler::BeginCall(SimdShaderInfo::Kind kind) {
+void DeviceProfiler::TimeCall(SimdShaderInfo::Kind kind) {
     const Bound& bound = At(kind);
     if (!bound.isWatched) return;
     Attempt([&] {
         if (window_.IsCounting()) window_.BeginCall(*bound.shader);
         if (active_ && active_->Tries(*bound.shader)) active_->BeginCall(*bound.shader);
     });
-}
-
-void DeviceProfiler::EndCall() {
-    if (active_) active_->EndCall();
-    window_.EndCall();
 }
 
 void DeviceProfiler::BatchEnded() {

@@ -50,8 +50,16 @@ public:
 
     // Whether draws or dispatches with the bound shader have to be reported. Binding and the ends of frames change it.
     bool WantsCalls(SimdShaderInfo::Kind kind) const { return At(kind).isWatched; }
-    void BeginCall(SimdShaderInfo::Kind kind);
-    void EndCall();
+    void BeginCall(SimdShaderInfo::Kind kind) {
+        if (!active_ && window_.IsCalibrating())
+            window_.CountCall();
+        else
+            TimeCall(kind);
+    }
+    void EndCall() {
+        if (active_) active_->EndCall();
+        window_.EndCall();
+    }
 
     void BatchEnded();
     void FrameEnded(uint32_t queue = kNoQueue);
@@ -68,6 +76,7 @@ private:
     Bound& At(SimdShaderInfo::Kind kind) { return bound_[static_cast<size_t>(kind)]; }
     bool IsWatched(const SimdShaderInfo& shader) const;
     void Watch(Bound& bound);
+    void TimeCall(SimdShaderInfo::Kind kind);
     void BeginTurn();
     void EndFrameOfTurn(uint32_t queue);
 

@@ -94,10 +94,7 @@ void MeasuringWindow::End() {
 // --- draws and dispatches --------------------------------------------------------------------------------------------
 
 void MeasuringWindow::BeginCall(const SimdShaderInfo& shader) {
-    if (phase_ == Phase::Calibrating) {
-        ++callsOfFirstFrame_;
-        return;
-    }
+    if (IsCalibrating()) return CountCall();
     FrameCalls& calls = shader.width.record->times.frames[frame_];
     FrameCalls* const ofCode = shader.stencil.record ? &shader.stencil.record->times.frames[frame_] : nullptr;
     if (ofCode) ++ofCode->calls;
@@ -106,10 +103,6 @@ void MeasuringWindow::BeginCall(const SimdShaderInfo& shader) {
     if (!time) return;
     openSample_ = &samples_.emplace_back(Sample{std::move(time), &calls, ofCode}).time;
     openSample_->Start();
-}
-
-void MeasuringWindow::EndCall() {
-    if (openSample_) std::exchange(openSample_, nullptr)->Stop();
 }
 
 // The times of a batch that never ran count for nothing.

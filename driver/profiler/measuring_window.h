@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <deque>
 #include <span>
+#include <utility>
 
 namespace Profiler {
 
@@ -22,7 +23,13 @@ public:
     // While it counts, around draws and dispatches with shaders of which anybody wants to know.
     bool IsCounting() const { return phase_ == Phase::Calibrating || phase_ == Phase::Running; }
     void BeginCall(const SimdShaderInfo& shader);
-    void EndCall();
+    void EndCall() {
+        if (openSample_) std::exchange(openSample_, nullptr)->Stop();
+    }
+
+    // At first they are only counted.
+    bool IsCalibrating() const { return phase_ == Phase::Calibrating; }
+    void CountCall() { ++callsOfFirstFrame_; }
 
 private:
     enum class Phase { Idle, Calibrating, Calibrated, Running, Ending };

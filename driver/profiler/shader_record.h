@@ -56,6 +56,7 @@ struct ShaderModes {
 
     // The core's; kNoMode while it isn't known.
     uint32_t natural = kNoMode;  // without the profiler
+    uint32_t chosen = kNoMode;   // what Wanted() said when the shader was bound last
     uint32_t running = kNoMode;  // at the next draw or dispatch
     uint32_t unusable = 0;       // modes that were wanted and can't be had, one bit each
 

@@ -67,6 +67,7 @@ void ProfilerLink::ShaderCreated(ShaderObject& shader) {
                            Profiler::SimdShaderInfo{.kind = KindOf(shader.stage), .key = {key, shader.codeHash}});
     if (!shader.tuned) return;
     profiler_.ShaderCreated(*shader.tuned);
+    if (!shader.tuned->width.record) return shader.tuned.reset();  // no memory
     const StencilShaders* const known = device_.shaderValues ? device_.shaderValues->stencil : nullptr;
     if (known) shader.tuned->stencil.natural = known->Gains(shader.codeHash) ? kStencilOptimised : 0;
 }
@@ -100,7 +101,9 @@ std::unique_ptr<Profiler::Timestamp> ProfilerLink::CreateTimestamp() {
 void ProfilerLink::EndFrame() {
     if (device_.removed || Failed(EnsureSpace(device_, {.commands = kProfiledCallBytes}))) return;
     profiler_.FrameEnded();
-    if (WantsCalls(Stage::Pixel)) device_.draws.plain = {};
+    if (kFamily == Family::Kin9 && WantsCalls(Stage::Pixel))
+        device_.marks.stateDirty |= MaskOf(StateGroup::PsShader);  // binding it again, FollowStencil is called
+    device_.draws.plain = {};                                      // it may want to know of draws now, or no longer
 }
 
 bool OptimisesAllStencil(const AdapterInfo& info) {

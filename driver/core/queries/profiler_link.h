@@ -22,9 +22,9 @@ public:
 
     // A pixel or compute shader, before a program is chosen for it. Null: none is bound.
     void ShaderBound(Stage stage, const ShaderObject* shader) {
-        Profiler::SimdShaderInfo* const info = shader ? shader->tuned.get() : nullptr;
-        if (kFamily == Family::Kin9 && info) info->stencil.running = info->stencil.Wanted();
-        profiler_.ShaderBound(KindOf(stage), info);
+        profiler_.ShaderBound(KindOf(stage), shader ? shader->tuned.get() : nullptr);
+        if (kFamily == Family::Kin9 && WantsCalls(stage)) [[unlikely]]
+            FollowStencil(*shader);
     }
 
     // For ProfiledCall.
@@ -38,6 +38,11 @@ public:
 private:
     using Kind = Profiler::SimdShaderInfo::Kind;
     static Kind KindOf(Stage stage) { return stage == Stage::Pixel ? Kind::Pixel : Kind::Compute; }
+
+    // Draws look up what the profiler wants of stencil tests. It has to hear that they do.
+    static void FollowStencil(const ShaderObject& shader) {
+        shader.tuned->stencil.running = shader.tuned->stencil.Wanted();
+    }
 
     std::unique_ptr<Profiler::Timestamp> CreateTimestamp() override;
     void ChooseAgain(Profiler::SimdShaderInfo& shader) override;

@@ -93,7 +93,7 @@ bool MayChangeWidth(const ShaderObject& shader) {
 
 void AskForWidth(const ShaderObject& shader, VariantWish& wish) {
     const ShaderModes& width = shader.tuned->width;
-    const uint32_t wanted = width.Wanted();
+    const uint32_t wanted = width.chosen;
     if (width.unusable >> wanted & 1 || HasMode(shader, wanted)) return;
     wish.key.widths = wish.options.widths = ModesOf(shader.stage)[wanted];
     wish.options.profilerFlag = width.record->recompileFlag;
@@ -101,7 +101,7 @@ void AskForWidth(const ShaderObject& shader, VariantWish& wish) {
 
 bool ChangeWidth(Device& device, ShaderObject& shader, PlacedProgram& program) {
     ShaderModes& width = shader.tuned->width;
-    const uint32_t wanted = width.Wanted(), before = program.widths, ranBefore = width.running;
+    const uint32_t wanted = width.chosen, before = program.widths, ranBefore = width.running;
     if (shader.stage == Stage::Pixel) {
         const uint32_t allowed = kPixelWidths[wanted == kNoMode ? Profiler::k32Lanes : wanted];
         program.widths = KernelWidths(*program.compiled) & allowed ? allowed : kPixelWidths[Profiler::k32Lanes];

@@ -29,20 +29,21 @@ bool ChangeWidth(Device& device, ShaderObject& shader, PlacedProgram& program);
 
 // Whether the shader runs in another mode than it should. That may last until a program is compiled.
 inline bool IsWidthDue(const ShaderObject& shader) {
-    return shader.tuned->width.running != shader.tuned->width.Wanted();
+    return shader.tuned->width.running != shader.tuned->width.chosen;
 }
 
-// What the chosen mode takes beyond the shader's own program.
+// Chooses the mode, and adds what that takes beyond the shader's own program.
 inline void AddWidth(const ShaderObject& shader, VariantWish& wish) {
-    const Profiler::ShaderModes& width = shader.tuned->width;
-    if (width.Wanted() != width.natural) [[unlikely]]
+    Profiler::ShaderModes& width = shader.tuned->width;
+    width.chosen = width.Wanted();
+    if (width.chosen != width.natural) [[unlikely]]
         AskForWidth(shader, wish);
 }
 
 // Before a program is bound: pixel programs leave out the kernels that are too wide. Says whether others run than
 // before.
 inline bool FitWidth(Device& device, ShaderObject& shader, PlacedProgram& program) {
-    if (program.widthMode == shader.tuned->width.running && !IsWidthDue(shader)) [[likely]]
+    if (program.widthMode == shader.tuned->width.chosen && !IsWidthDue(shader)) [[likely]]
         return false;
     return ChangeWidth(device, shader, program);
 }

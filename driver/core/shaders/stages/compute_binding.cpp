@@ -58,9 +58,10 @@ bool CanVary(const ShaderObject& shader) {
 // The one for what is bound is chosen by the dispatch.
 PlacedProgram* FindProgram(Device& device, ShaderObject& shader) {
     PlacedProgram* const own = WaitForProgram(device, shader);
-    if (!own || !shader.tuned || CanVary(shader)) return own;
+    if (!own || !shader.tuned) return own;
     VariantWish wish;
     AddWidth(shader, wish);
+    if (CanVary(shader)) return own;
     SelectVariant(device, shader, wish.key, wish.options);
     return SelectedProgram(shader);
 }
