@@ -226,11 +226,17 @@ private:
         if (role == Role::Source && text_.Take("l(")) return TakeLiterals();
         if (role == Role::Source && text_.Take("d(")) return TakeDoubles();
 
-        const RegisterName& name = TakeRegisterName();
+        const std::string_view word = text_.TakeWord(false);
+        const auto* const known = std::ranges::find(kRegisters, word, &RegisterName::text);
+        const bool isNumbered = known != std::end(kRegisters);
+        const RegisterName& name = isNumbered ? *known : kRegisters[0];
         const size_t operand = code_.size();
         code_.push_back(kOperandType.Of(name.type));
-        const uint32_t index = TakeIndices(operand);
-        if (name.type == OperandType::Temp) mostTemps_ = std::max(mostTemps_, index + 1);
+        const uint32_t index = isNumbered ? TakeIndices(operand) : TakeNamedTemp(operand, word, role);
+        if (name.type == OperandType::Temp) {
+            if (isNumbered && !namedTemps_.empty()) text_.Fail("temporary registers have either names or numbers");
+            mostTemps_ = std::max(mostTemps_, index + 1);
+        }
 
         const bool isMemory = name.type == OperandType::Resource || name.type == OperandType::Uav ||
                               name.type == OperandType::SharedMemory;
@@ -247,11 +253,19 @@ private:
         return {name.type, index, 1};
     }
 
-    const RegisterName& TakeRegisterName() {
-        const std::string_view word = text_.TakeWord(false);
-        for (const RegisterName& name : kRegisters)
-            if (name.text == word) return name;
-        text_.Fail("'" + std::string(word) + text_.Rest() + "' is no register");
+    // Temporary registers may have names instead of numbers: `add sum, left, right`. What is read before anything was
+    // written to it is a mistake.
+    uint32_t TakeNamedTemp(size_t operand, std::string_view word, Role role) {
+        const auto known = std::ranges::find(namedTemps_, word);
+        const auto index = static_cast<uint32_t>(known - namedTemps_.begin());
+        if (known == namedTemps_.end()) {
+            const bool isName = !word.empty() && !text_.AtDigit() && role != Role::Source && index == mostTemps_;
+            if (!isName) text_.Fail("'" + std::string(word) + text_.Rest() + "' is no register");
+            namedTemps_.push_back(word);
+        }
+        code_.push_back(index);
+        code_[operand] |= kIndexCount.Of(1u);
+        return index;
     }
 
     // r5, cb0[3], v[2][1]. Answers the last one, which is the register's own.
@@ -586,6 +600,7 @@ private:
             code_.insert(code_.begin() + static_cast<ptrdiff_t>(at), std::begin(declaration), std::end(declaration));
         }
         mostTemps_ = 0;
+        namedTemps_.clear();
         bodyStart_ = 0;
         declaresTemps_ = false;
     }
@@ -597,6 +612,7 @@ private:
     Opcode phase_ = Opcode::HsDecls;  // of a hull shader
     size_t sectionStart_ = 0, bodyStart_ = 0;
     uint32_t mostTemps_ = 0;
+    std::vector<std::string_view> namedTemps_;  // by their numbers
     bool declaresTemps_ = false;
 };
 

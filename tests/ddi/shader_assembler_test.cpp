@@ -1,4 +1,4 @@
-#include "ddi/shader_assembler.h"
+#include "ddi/shader_container.h"
 
 #include <gmock/gmock.h>
 
@@ -94,6 +94,26 @@ TEST(ShaderAssembler, HullShader) {
     EXPECT_EQ(std::ranges::count(shader.tokens, 0x02000068u), 2);
 }
 
+TEST(ShaderAssembler, NamesOfRegistersStandForTheNextNumbers) {
+    const AssembledShader named = AssembleShader(R"(
+        ps_4_0
+        dcl_output o0.xyzw
+        mov half, l(0.5)
+        add sum.xyz, half.xyzx, -half.x
+        mad o0, sum, |half|, half
+        ret)");
+    EXPECT_EQ(named.tokens, AssembleShader(R"(
+        ps_4_0
+        dcl_output o0.xyzw
+        mov r0, l(0.5)
+        add r1.xyz, r0.xyzx, -r0.x
+        mad o0, r1, |r0|, r0
+        ret)")
+                                .tokens);
+    const std::vector<std::byte> packed = PackShader(named);
+    EXPECT_TRUE(std::ranges::equal(std::span(FindTokens(packed), named.tokens.size()), named.tokens));
+}
+
 TEST(ShaderAssembler, ErrorsNameTheLine) {
     const struct {
         const char* text;
@@ -104,6 +124,8 @@ TEST(ShaderAssembler, ErrorsNameTheLine) {
         {"ps_4_0\n\nfoo r0, r1", "line 3: 'foo' is no instruction"},
         {"ps_4_0\nmov r0", "line 2: ',' was expected"},
         {"ps_4_0\nmov r0, q1", "'q1' is no register"},
+        {"ps_4_0\nmov sum, total", "'total' is no register"},
+        {"ps_4_0\nmov sum, l(0)\nmov r1, l(0)", "either names or numbers"},
         {"ps_4_0\nmov r0, r1.xq", "a component was expected"},
         {"ps_4_0\nmov r0, l(1.0.0)", "'1.0.0' is no number"},
         {"ps_4_0\nret ret", "nothing more was expected at 'ret'"},
