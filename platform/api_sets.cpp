@@ -1,5 +1,6 @@
 #include "platform/api_sets.h"
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 #include <set>
@@ -29,7 +30,8 @@ void SetApiSetPresent(std::string_view contract, bool present) {
 }
 
 void* FindSystemFunction(std::string_view name) {
-    return name == "GetDisplayConfigBufferSizes" ? reinterpret_cast<void*>(GetDisplayConfigBufferSizes) : nullptr;
+    if (name == "GetDisplayConfigBufferSizes") return reinterpret_cast<void*>(GetDisplayConfigBufferSizes);
+    return name == "QueryDisplayConfig" ? reinterpret_cast<void*>(QueryDisplayConfig) : nullptr;
 }
 
 int32_t GetDisplayConfigBufferSizes(uint32_t, uint32_t* pathCount, uint32_t* modeCount) {
@@ -37,6 +39,19 @@ int32_t GetDisplayConfigBufferSizes(uint32_t, uint32_t* pathCount, uint32_t* mod
     if (!pathCount || !modeCount) return kInvalidParameter;
     *pathCount = displayPaths;
     *modeCount = displayModes;
+    return 0;
+}
+
+int32_t QueryDisplayConfig(uint32_t, uint32_t* pathCount, DisplayPath* paths, uint32_t* modeCount, DisplayMode* modes,
+                           uint32_t* topology) {
+    constexpr int32_t kTooSmall = 122;
+    const uint32_t pathRoom = *pathCount, modeRoom = *modeCount;
+    *pathCount = displayPaths;
+    *modeCount = displayModes;
+    if (pathRoom < *pathCount || modeRoom < *modeCount) return kTooSmall;
+    for (uint32_t i = 0; i < *pathCount; ++i) paths[i] = {.target = i + 1};
+    std::fill_n(modes, *modeCount, DisplayMode());
+    *topology = 1;
     return 0;
 }
 

@@ -1,6 +1,7 @@
 // Functions of the operating system that not every edition has, and the question whether one is there.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string_view>
 
@@ -15,8 +16,21 @@ void* FindSystemFunction(std::string_view name);
 
 inline constexpr uint32_t kOnlyActivePaths = 4;
 
-// The numbers of display paths and modes; tests set them. Returns 0 or an error number.
+// From a picture's source to the display that it is shown on.
+struct DisplayPath {
+    std::array<uint32_t, 7> source;
+    uint32_t target;
+    std::array<uint32_t, 10> rest;
+};
+static_assert(sizeof(DisplayPath) == 72);
+struct DisplayMode {
+    std::array<uint32_t, 16> words;
+};
+
+// The display paths and modes; tests set them. Both return 0 or an error number.
 int32_t GetDisplayConfigBufferSizes(uint32_t flags, uint32_t* pathCount, uint32_t* modeCount);
-void SetDisplayConfiguration(uint32_t pathCount, uint32_t modeCount);
+int32_t QueryDisplayConfig(uint32_t flags, uint32_t* pathCount, DisplayPath* paths, uint32_t* modeCount,
+                           DisplayMode* modes, uint32_t* topology);
+void SetDisplayConfiguration(uint32_t pathCount, uint32_t modeCount);  // their targets are 1, 2, ...
 
 }  // namespace platform

@@ -130,6 +130,39 @@ bool IsSignatureOf(const Digest& digest, std::span<const std::byte, 64> signatur
                            digest.size()) == 1;
 }
 
+struct SigningKey::State {
+    Owned<EVP_PKEY, EVP_PKEY_free> key{EVP_EC_gen("P-256")};
+};
+
+SigningKey::SigningKey() : state_(std::make_unique<State>()) {
+    Require(state_->key != nullptr);
+}
+SigningKey::~SigningKey() = default;
+
+std::array<std::byte, 64> SigningKey::PublicKey() const {
+    std::array<std::byte, 65> point;  // its form stands in front
+    size_t size;
+    Require(EVP_PKEY_get_octet_string_param(state_->key.get(), OSSL_PKEY_PARAM_PUB_KEY, Bytes(point.data()),
+                                            point.size(), &size));
+    std::array<std::byte, 64> coordinates;
+    std::copy(point.begin() + 1, point.end(), coordinates.begin());
+    return coordinates;
+}
+
+std::array<std::byte, 64> SigningKey::Sign(const Digest& digest) const {
+    const Owned<EVP_PKEY_CTX, EVP_PKEY_CTX_free> context(EVP_PKEY_CTX_new(state_->key.get(), nullptr));
+    std::array<unsigned char, 80> envelope;
+    size_t size = envelope.size();
+    Require(context && EVP_PKEY_sign_init(context.get()) > 0 &&
+            EVP_PKEY_sign(context.get(), envelope.data(), &size, Bytes(digest.data()), digest.size()) > 0);
+    const unsigned char* start = envelope.data();
+    const Owned<ECDSA_SIG, ECDSA_SIG_free> numbers(d2i_ECDSA_SIG(nullptr, &start, static_cast<long>(size)));
+    std::array<std::byte, 64> signature;
+    Require(numbers && BN_bn2binpad(ECDSA_SIG_get0_r(numbers.get()), Bytes(signature.data()), 32) > 0 &&
+            BN_bn2binpad(ECDSA_SIG_get0_s(numbers.get()), Bytes(signature.data() + 32), 32) > 0);
+    return signature;
+}
+
 // --- text ----------------------------------------------------------------------------------------------------------
 
 std::string ToBase64(std::span<const std::byte> bytes) {

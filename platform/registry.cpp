@@ -1,9 +1,10 @@
-#include "platform/registry.h"
+#include "platform/registry_watch.h"
 
 #include <strings.h>
 
 #include <algorithm>
 #include <array>
+#include <condition_variable>
 #include <map>
 #include <mutex>
 
@@ -26,12 +27,14 @@ using ByName = std::map<std::string, Value, IgnoringCase>;
 struct RegistryNode {
     ByName<RegistryValue> values;
     ByName<std::shared_ptr<RegistryNode>> subkeys;
+    uint64_t changes = 0;  // of its values and of those below
 };
 
 namespace {
 
 struct Registry {
     std::mutex mutex;
+    std::condition_variable change;
     std::array<std::shared_ptr<RegistryNode>, 2> hives{std::make_shared<RegistryNode>(),
                                                        std::make_shared<RegistryNode>()};
 
@@ -61,8 +64,10 @@ std::shared_ptr<const RegistryNode> NodeAt(std::shared_ptr<const RegistryNode> f
     });
 }
 
+// For a change there.
 RegistryNode& NodeMadeAt(Hive hive, std::string_view path) {
     return *Follow(TheRegistry().Root(hive), path, [](RegistryNode& node, std::string_view name) {
+        ++node.changes;
         auto& subkey = node.subkeys[std::string(name)];
         if (!subkey) subkey = std::make_shared<RegistryNode>();
         return subkey;
@@ -123,11 +128,41 @@ std::vector<RegistryValue> RegistryKey::Values(size_t atMost) const {
     return First<RegistryValue>(atMost, node_->values, [](const auto& entry) { return entry.second; });
 }
 
+RegistryWatch::RegistryWatch(Hive hive, std::string_view path, std::function<void()> onChange) {
+    const std::scoped_lock lock(TheRegistry().mutex);
+    auto watched = NodeAt(TheRegistry().Root(hive), path);
+    if (!watched) return;
+    const uint64_t changes = watched->changes;
+    thread_ = std::thread([this, node = std::move(watched), seen = changes, call = std::move(onChange)]() mutable {
+        Registry& registry = TheRegistry();
+        std::unique_lock changing(registry.mutex);
+        for (;;) {
+            registry.change.wait(changing, [&] { return isOver_ || node->changes != seen; });
+            if (isOver_) return;
+            seen = node->changes;
+            changing.unlock();
+            call();
+            changing.lock();
+        }
+    });
+}
+
+RegistryWatch::~RegistryWatch() {
+    {
+        const std::scoped_lock lock(TheRegistry().mutex);
+        isOver_ = true;
+    }
+    TheRegistry().change.notify_all();
+    if (thread_.joinable()) thread_.join();
+}
+
 void SetRegistryValue(Hive hive, std::string_view path, RegistryValue value) {
     const std::scoped_lock lock(TheRegistry().mutex);
-    auto& values = NodeMadeAt(hive, path).values;
+    RegistryNode& node = NodeMadeAt(hive, path);
     const std::string name = value.name;
-    values.insert_or_assign(name, std::move(value));
+    node.values.insert_or_assign(name, std::move(value));
+    ++node.changes;
+    TheRegistry().change.notify_all();
 }
 
 void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueName, std::span<const uint32_t> words) {

@@ -65,6 +65,10 @@ TEST(Cryptography, ChecksSignatures) {
     signature[63] ^= std::byte{1};
     EXPECT_FALSE(IsSignatureOf(digest, signature, key));
     EXPECT_FALSE(IsSignatureOf(digest, std::array<std::byte, 64>{}, key));
+
+    const SigningKey ours;
+    EXPECT_TRUE(IsSignatureOf(digest, ours.Sign(digest), ours.PublicKey()));
+    EXPECT_FALSE(IsSignatureOf(digest, ours.Sign(digest), key));
 }
 
 TEST(Cryptography, WritesBytesAsText) {
