@@ -89,6 +89,30 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
     }
 }
 
+// The second shader finds what was bound for the first.
+TEST_P(Dispatches, ShareViewsWhateverTheShader) {
+    constexpr std::string_view kDouble = R"(
+        cs_5_0
+        dcl_uav_raw u0
+        dcl_thread_group 1, 1, 1
+        ld_raw r0.x, l(0), u0.x
+        ishl r0.x, r0.x, l(1)
+        store_raw u0.x, l(0), r0.x
+        ret
+    )";
+    const std::array shaders = {device.Create(ShaderFromText(kAddNumbers)), device.Create(ShaderFromText(kDouble))};
+    const RawBuffer ones = CreateRaw(device, Contents(kElements, 1)), sum = CreateRaw(device, Contents(kElements));
+    Bind(&ones, &sum);
+    for (int round = 0; round < 2; ++round) {  // in the second, nothing has to be compiled
+        for (const D3D10DDI_HSHADER shader : shaders) {
+            device.CsSetShader(shader);
+            device.Dispatch(1, 1, 1);
+        }
+        device.Finish();
+    }
+    EXPECT_EQ(Result(sum)[0], 6);
+}
+
 TEST_P(Dispatches, ShareMemoryAppendAndTakeTheirSizeFromBuffers) {
     // Each group adds up its odd numbers and appends the even ones.
     device.CsSetShader(device.Create(ShaderFromText(R"(

@@ -69,7 +69,10 @@ PlacedProgram* FindProgram(Device& device, ShaderObject& shader) {
 void SetComputeShader(Device& device, D3D10DDI_HSHADER hShader, std::span<const UINT> interfaces,
                       std::span<const D3D11DDIARG_POINTERDATA> pointers) {
     BoundCompute& compute = device.compute;
-    compute = {.shader = ShaderFrom(hShader), .samplerTable = compute.samplerTable, .integers = compute.integers};
+    compute = {.shader = ShaderFrom(hShader),
+               .samplerTable = compute.samplerTable,
+               .integers = compute.integers,
+               .bindingTable = compute.bindingTable};
     if (ProfilerLink* const profiler = ProfilerOf(device)) profiler->ShaderBound(Stage::Compute, compute.shader);
     if (!compute.shader) return;
     const ClassInstances instances{static_cast<UINT>(interfaces.size()), interfaces.data(), pointers.data()};
