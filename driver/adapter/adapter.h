@@ -15,6 +15,9 @@
 
 class ObjectTracker;
 struct LibraryProfile;
+namespace postfx {
+class DisplayProcessing;
+}
 
 struct Adapter {
     Adapter();
@@ -27,6 +30,7 @@ struct Adapter {
     Profile profile;
     std::unique_ptr<LibraryProfile> libraryProfile;  // null where no profile library knows it
     StageSettings stageSettings;
+    std::shared_ptr<postfx::DisplayProcessing> displayProcessing;  // null in nearly all processes
 
     LayoutClient layouts;
     LayerTables layers{};

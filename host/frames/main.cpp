@@ -1,4 +1,5 @@
 // Shows what the driver does on this machine.
+#include "host/frames/effects.h"
 #include "host/frames/offer.h"
 #include "host/frames/options.h"
 #include "host/frames/render.h"
@@ -23,6 +24,7 @@ ExitCode Run(const Options& options) {
         host::Adapter adapter(family);
         std::cout << DescribeOffer(adapter);
         RenderFrames(adapter, options);
+        CompareEffects(family, options);
     }
     return result;
 }

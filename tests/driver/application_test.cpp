@@ -4,6 +4,7 @@
 #include "tests/device_test.h"
 #include "tests/drawing.h"
 #include "tests/driver/layers/recorded_state.h"
+#include "tests/driver/postfx/shown_pictures.h"
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"
 
@@ -469,7 +470,14 @@ struct Kind {
     uint64_t memory = 0;
     bool submitsAlways = false;
     bool isRecorded = false;
+    bool isPostProcessed = false;
 };
+
+// What is shown differs then.
+std::vector<Finding> InTextures(std::vector<Finding> findings) {
+    std::erase_if(findings, [](const Finding& finding) { return finding.what == "shown"; });
+    return findings;
+}
 
 TEST(Applications, FindTheSameOnEveryAdapter) {
     using namespace adapter_info;
@@ -484,6 +492,9 @@ TEST(Applications, FindTheSameOnEveryAdapter) {
         {.name = "little memory", .memory = 2 << 20},
         {.name = "queues calls", .features = {kThreadingLayer}},
         {.name = "records what is bound", .setting = "BindingRecorder", .isRecorded = true},
+        {.name = "post-processes", .isPostProcessed = true},
+        {.name = "post-processes, queues calls", .features = {kThreadingLayer}, .isPostProcessed = true},
+        {.name = "post-processes in little memory", .memory = 2 << 20, .isPostProcessed = true},
     };
     const uint32_t seed = RandomSeed();
     std::vector<Finding> expected;
@@ -494,14 +505,18 @@ TEST(Applications, FindTheSameOnEveryAdapter) {
             if (kind.setting) setting.emplace(kind.setting);
             AdapterInfo info = InfoWith(family, kind.features);
             if (kind.memory) info.Set(kLocalMemorySize, kind.memory);
+            std::optional<PostProcessed> postProcessed;
+            if (kind.isPostProcessed) postProcessed.emplace(info);
             host::Adapter adapter(info);
             adapter.kernel.SetGpuPace(host::Pace::Mixed);
             host::Device device(adapter);
             const std::vector<Finding> findings = Application(device, seed).Run(300, kind.submitsAlways);
             if (kind.isRecorded) ExpectRecorded(device);
             if (expected.empty()) expected = findings;
-            const auto [one, other] = std::ranges::mismatch(expected, findings);
-            if (one != expected.end()) {
+            const std::vector<Finding> ours = kind.isPostProcessed ? InTextures(findings) : findings;
+            const std::vector<Finding> theirs = kind.isPostProcessed ? InTextures(expected) : expected;
+            const auto [one, other] = std::ranges::mismatch(theirs, ours);
+            if (one != theirs.end()) {
                 ADD_FAILURE() << testing::PrintToString(*one) << " is " << testing::PrintToString(*other);
             }
         }

@@ -94,8 +94,7 @@ void DDI_CALL SetError(RuntimeHandle hCoreLayer, HRESULT hr) {
     auto* const device = static_cast<typename ALayer::Device*>(ALayer::Device::OfCoreLayer(hCoreLayer));
     if (!device) return;
     if (hr == D3DDDIERR_DEVICEREMOVED) OfferFunctions<ALayer>(*device);
-    device->HearOf(hr);
-    device->runtime.coreLayer.pfnSetErrorCb(device->hRTCoreLayer, hr);
+    if (device->HearOf(hr)) device->runtime.coreLayer.pfnSetErrorCb(device->hRTCoreLayer, hr);
 }
 
 template <class ALayer>
@@ -124,7 +123,11 @@ SIZE_T DDI_CALL CalcPrivateDeviceSize(D3D10DDI_HADAPTER hAdapter, const D3D10DDI
 template <class ALayer>
 HRESULT DDI_CALL RetrieveSubObject(D3D10DDI_HDEVICE hDevice, UINT id, SIZE_T paramSize, void* pParams,
                                    SIZE_T outputSize, void* pOutput) {
-    return DeviceOf<ALayer>(hDevice).nextRetrieveSubObject(hDevice, id, paramSize, pParams, outputSize, pOutput);
+    if (!hDevice.pDrvPrivate) return E_INVALIDARG;
+    auto& device = DeviceOf<ALayer>(hDevice);
+    const HRESULT hr = device.nextRetrieveSubObject(hDevice, id, paramSize, pParams, outputSize, pOutput);
+    if (Succeeded(hr)) device.HearOfSubObject(id);
+    return hr;
 }
 
 template <class ALayer>

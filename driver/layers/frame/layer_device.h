@@ -33,8 +33,9 @@ struct LayerDevice {
     // made the device, and closed before that destroys it.
     void Open(Adapter&) {}
     void Close() {}
-    void HearOf(HRESULT) {}                    // an error, on its way to the runtime
+    bool HearOf(HRESULT) { return true; }      // an error, which goes on to the runtime if this says so
     void HearOfMove(D3D11DDI_DEVICEFUNCS*) {}  // to where the functions that it offers will lie
+    void HearOfSubObject(UINT) {}              // that the runtime has got
 
     // What the next layer gets for the runtime's core layer, so that its callbacks lead back without a search.
     RuntimeHandle CoreLayerForNext() { return this; }

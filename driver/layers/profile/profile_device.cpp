@@ -3,6 +3,7 @@
 #include "driver/core/core_interface.h"
 #include "driver/layers/profile/library/device_part.h"
 #include "driver/layers/profile/library/hooks.h"
+#include "driver/layers/profile/wrappers/effects.h"
 #include "kernel_driver/adapter_fields.h"
 
 void ProfileDevice::Open(Adapter& adapter) {
@@ -13,21 +14,30 @@ void ProfileDevice::Open(Adapter& adapter) {
     mayShareShader = CoreServicesOf(adapter.info.RenderCoreFamily()).mayShareShader;
     if (profile.Has(Feature::TrimSimulation)) trims.emplace(hDevice, nextDxgi);
     if (adapter.libraryProfile) JoinLibrary(*this, adapter);
+    if (ForEffects::IsWanted(profile)) effects = std::make_unique<DeviceEffects>(*this, adapter);
 }
 
 void ProfileDevice::Close() {
     trims.reset();
+    effects.reset();
     if (!profile.Has(Feature::ProfileLibrary)) return;
     if (const LibraryHook hook = profileHooks.OfDeviceFunction(PlaceOf(&D3D11DDI_DEVICEFUNCS::pfnDestroyDevice)))
         hook(hDevice);
 }
 
-void ProfileDevice::HearOf(HRESULT hr) {
-    if (!profile.Has(Feature::ProfileLibrary)) return;
-    if (const LibraryHook hook = profileHooks.coreLayer[0]) hook(hDevice.pDrvPrivate, hr);
+bool ProfileDevice::HearOf(HRESULT hr) {
+    if (postfx::OwnErrors::Keep(hr)) return false;
+    const LibraryHook hook = profileHooks.coreLayer[0];
+    if (hook && profile.Has(Feature::ProfileLibrary)) hook(hDevice.pDrvPrivate, hr);
+    return true;
 }
 
 void ProfileDevice::HearOfMove(D3D11DDI_DEVICEFUNCS* newPlace) {
     if (!profile.Has(Feature::ProfileLibrary)) return;
     if (const LibraryHook hook = profileHooks.OfRelocation(interfaceVersion)) hook(hDevice, newPlace);
+}
+
+void ProfileDevice::HearOfSubObject(UINT id) {
+    constexpr UINT kVideoFunctions = 2;
+    if (effects && id == kVideoFunctions) effects->ExpectVideos();
 }

@@ -4,6 +4,7 @@
 #include "driver/adapter/adapter.h"
 #include "driver/layers/frame/layer_device.h"
 #include "driver/layers/profile/applications/profile.h"
+#include "driver/layers/profile/effects.h"
 #include "driver/layers/profile/shaders/shader_values.h"
 #include "driver/layers/profile/shaders/shared_shaders.h"
 #include "driver/layers/profile/trim_simulation.h"
@@ -24,9 +25,12 @@ struct HeldCopies {
     // The pass that was drawn last, and whether the copy from its target to its texture waits.
     D3D10DDI_HRESOURCE passTarget{}, passTexture{};
     bool isHeld = false;
+};
 
-    D3D10DDI_HQUERY predicate{};
-    BOOL predicateValue = FALSE;
+// The application's.
+struct Predicate {
+    D3D10DDI_HQUERY query;
+    BOOL value;
 };
 
 struct ProfileDevice : LayerDevice {
@@ -35,16 +39,19 @@ struct ProfileDevice : LayerDevice {
 
     void Open(Adapter& adapter);
     void Close();
-    void HearOf(HRESULT);
+    bool HearOf(HRESULT);
     void HearOfMove(D3D11DDI_DEVICEFUNCS* newPlace);
+    void HearOfSubObject(UINT id);
 
     Profile profile;
-    D3D11DDIARG_CREATEDEVICE creation;                   // the runtime's; its tables are only there for a moment
+    D3D11DDIARG_CREATEDEVICE creation;  // the runtime's; its tables are only there for a moment
     ShaderValues shaderValues;
     NextBytes nextBytes{};
     SharedShaders sharedShaders;
     bool (*mayShareShader)(D3D10DDI_HDEVICE, D3D10DDI_HSHADER) = nullptr;  // the core's answer
+    Predicate predicate{};                                                 // known if there are effects or held copies
     HeldCopies copies;
+    std::unique_ptr<DeviceEffects> effects;
     std::optional<TrimSimulation> trims;
     D3D10DDI_HRESOURCE pixelConstants{};  // F1 2012 only: the first buffer, bound from its first constant
 };

@@ -8,6 +8,7 @@
 #include "driver/layers/profile/library/library_profile.h"
 #include "driver/layers/profile/shaders/stencil_shaders.h"
 #include "driver/layers/profile/wrappers/families.h"
+#include "driver/postfx/display/display_processing.h"
 #include "kernel_driver/adapter_fields.h"
 
 namespace {
@@ -87,6 +88,7 @@ RuntimeCallbacks ProfileLayer::Callbacks(const Device& device) {
 void InstallProfileLayer(Adapter& adapter, D3D10_2DDI_ADAPTERFUNCS& functions) {
     adapter.libraryProfile = FindLibraryProfile(adapter.info);
     adapter.stageSettings = FindStageSettings(adapter.libraryProfile.get(), ApplicationName());
+    adapter.displayProcessing = postfx::FindDisplayProcessing(adapter.info);
     adapter.profile = ProfileFor(adapter);
     if (adapter.profile == Profile()) return;
     if (FindStencilShaders(adapter.info, ApplicationName())) {

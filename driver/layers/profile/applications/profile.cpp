@@ -144,6 +144,7 @@ Profile ProfileFor(const Adapter& adapter) {
         profile.app = AppNamed(name, adapter.info.Get(adapter_info::kProductFamily));
     add(Feature::PlayerTool, isPlayerTool || IsPacedStoreApp());
     add(Feature::SharedShaders, SharesShaders());
+    add(Feature::DisplayProcessing, adapter.displayProcessing != nullptr);
 
     const auto& [setting0, setting1, sampleCount, antiAliasing, setting4, filter, sharpening, strength] =
         adapter.settings.application;

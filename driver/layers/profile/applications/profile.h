@@ -48,6 +48,7 @@ enum class Feature : uint8_t {
     AntiAliasing,         // by the driver, of what is presented
     Sharpening,           // the same
     SampleCountOverride,  // of multisampled targets
+    DisplayProcessing,    // by the maker's libraries, or with their kind of colour tables
     PlayerTool,           // presents at an even pace
     SharedShaders,        // equal ones are compiled once
     ProfileLibrary,       // has functions in front of the driver's own

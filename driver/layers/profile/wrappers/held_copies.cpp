@@ -25,10 +25,9 @@ void TakeOwnMemoryBack(ProfileDevice& device, D3D10DDI_HRESOURCE hResource) {
     D3D10DDI_HRESOURCE other = block->madeFor;
     while (BlockOf(device, other)->madeFor != hResource) other = BlockOf(device, other)->madeFor;
 
-    const HeldCopies& copies = device.copies;
     device.next.pfnSetPredication(device.hDevice, {}, FALSE);
     device.next.pfnResourceCopy(device.hDevice, hResource, other);
-    device.next.pfnSetPredication(device.hDevice, copies.predicate, copies.predicateValue);
+    device.next.pfnSetPredication(device.hDevice, device.predicate.query, device.predicate.value);
     ChangePlaces(device, hResource, other);
 }
 

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "driver/common/hash.h"
+#include "driver/layers/profile/wrappers/effects.h"
 #include "driver/layers/profile/wrappers/library.h"
 #include "driver/layers/profile/wrappers/resource_block.h"
 
@@ -84,10 +85,13 @@ struct NotesPixelShader : ForPasses, TakesOver {
     }
 };
 
-struct NotesPredicate : ForPasses, TakesOver {
+// No callback brings it back after the layer has drawn something itself.
+struct NotesPredicate : TakesOver {
+    static bool IsWanted(const Profile& profile) {
+        return ForPasses::IsWanted(profile) || ForEffects::IsWanted(profile);
+    }
     static void Call(const auto& next, D3D10DDI_HQUERY hQuery, BOOL value) {
-        next.device.copies.predicate = hQuery;
-        next.device.copies.predicateValue = value;
+        next.device.predicate = {hQuery, value};
         next(hQuery, value);
     }
 };
@@ -109,7 +113,7 @@ struct HoldsCopies : ForPasses, TakesOver {
         HeldCopies& copies = next.device.copies;
         const bool isOfPass = copies.passTarget.pDrvPrivate && hSrc == copies.passTarget && hDst == copies.passTexture;
         const bool isWhole = (dstSubresource | x | y | z | srcSubresource) == 0 && !box;
-        if (isOfPass && isWhole && !copies.predicate.pDrvPrivate)
+        if (isOfPass && isWhole && !next.device.predicate.query.pDrvPrivate)
             copies.isHeld = true;
         else
             next(hDst, dstSubresource, x, y, z, hSrc, srcSubresource, box, flags);
@@ -148,7 +152,7 @@ struct StepsOf<&Slots::pfnDraw> {
 };
 template <>
 struct StepsOf<&Slots::pfnResourceCopyRegion> {
-    using All = Steps<AsksLibrary, HoldsCopies, MakesHeldCopy>;
+    using All = Steps<AsksLibrary, ProcessesCopied, HoldsCopies, MakesHeldCopy>;
 };
 template <>
 struct StepsOf<&Slots::pfnSetPredication> {

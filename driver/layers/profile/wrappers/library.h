@@ -51,8 +51,3 @@ struct AsksLibraryOfDirectFlip : FromLibrary {
         if (!IsDone(Ask(next, one, other, flags, isSupported)) && *isSupported) next(one, other, flags, isSupported);
     }
 };
-
-template <>
-struct StepsOf<&Slots::pfnCheckDirectFlipSupport> {
-    using All = Steps<AsksLibraryOfDirectFlip>;
-};

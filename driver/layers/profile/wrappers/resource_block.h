@@ -23,10 +23,16 @@ struct TextureShape {
     friend bool operator==(const TextureShape&, const TextureShape&) = default;
 };
 
+// With effects only: what the next layer was asked for.
+struct MadeResource {
+    UINT samples, miscFlags;
+};
+
 struct ResourceBlock {
     WatchedConstants constants;
     TextureShape shape;
     D3D10DDI_HRESOURCE madeFor;  // the handle with which the memory came
+    MadeResource made;
 };
 // With a profile library, its part lies here, behind room for more of the layer's.
 inline constexpr uint32_t kLibraryPartAt = 80;

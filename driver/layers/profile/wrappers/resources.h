@@ -1,6 +1,7 @@
 // Resources: each gets a block of the layer's beside it, and some applications rely on zeros in new ones.
 #pragma once
 
+#include "driver/layers/profile/wrappers/effects.h"
 #include "driver/layers/profile/wrappers/held_copies.h"
 #include "driver/layers/profile/wrappers/library.h"
 #include "driver/layers/profile/wrappers/resource_block.h"
@@ -100,8 +101,8 @@ struct StepsOf<&Slots::pfnCalcPrivateOpenedResourceSize> {
 };
 template <>
 struct StepsOf<&Slots::pfnCreateResource> {
-    using All =
-        Steps<NotesConstantBuffers, NotesShape, MakesBlock, LibraryMakesResource, ZeroesSmallTexels, ZeroesTargets>;
+    using All = Steps<NotesConstantBuffers, NotesShape, PreparesEffects, MakesBlock, CreatesForEffects,
+                      LibraryMakesResource, ZeroesSmallTexels, ZeroesTargets>;
 };
 template <>
 struct StepsOf<&Slots::pfnOpenResource> {
@@ -109,9 +110,9 @@ struct StepsOf<&Slots::pfnOpenResource> {
 };
 template <>
 struct StepsOf<&Slots::pfnDestroyResource> {
-    using All = Steps<TellsLibrary, ForgetsTexture, FreesBlock>;
+    using All = Steps<TellsLibrary, ForgetsSurface, ForgetsTexture, FreesBlock>;
 };
 template <>
 struct StepsOf<&DxgiSlots::pfnRotateResourceIdentities> {
-    using All = Steps<TellsLibrary, MakesHeldCopy, RotatesBlocks>;
+    using All = Steps<TellsLibrary, MakesHeldCopy, RotatesSurfaces, RotatesBlocks>;
 };

@@ -1,0 +1,166 @@
+#include "driver/layers/profile/effects.h"
+
+#include "driver/adapter/adapter.h"
+#include "driver/layers/profile/profile_device.h"
+#include "driver/postfx/display/display_processing.h"
+#include "driver/postfx/passes/anti_aliasing.h"
+#include "driver/postfx/passes/sharpening.h"
+
+#include <algorithm>
+
+using postfx::InPlaceEffect;
+using postfx::OwnErrors;
+using postfx::Showing;
+
+// --- which ---------------------------------------------------------------------------------------------------------
+
+template <class Effect, class... Arguments>
+bool DeviceEffects::AddInPlace(Arguments... arguments) {
+    auto effect = std::make_unique<Effect>(next_, arguments...);
+    if (!effect->IsReady()) return false;
+    InPlaceEffect* const inPlace = effect.get();
+    effects_.push_back({std::move(effect), inPlace});
+    changesSurfaces_ = true;
+    return true;
+}
+
+DeviceEffects::DeviceEffects(const ProfileDevice& device, const Adapter& adapter)
+    : device_(device), next_(device.next, device.nextDxgi, device.hDevice) {
+    const auto& [setting0, setting1, sampleCount, antiAliasing, setting4, filter, sharpening, percent] =
+        adapter.settings.application;
+    const Profile& profile = device.profile;
+    if (profile.Has(Feature::AntiAliasing) && AddInPlace<postfx::AntiAliasing>()) {
+        constexpr uint32_t kBesideSamples = 2;
+        if (antiAliasing != kBesideSamples || sampleCount == 1) samples_ = Samples::One;
+    }
+    if (profile.Has(Feature::Sharpening)) AddInPlace<postfx::Sharpening>(percent);
+    if (profile.Has(Feature::SampleCountOverride) && !profile.Has(Feature::Sharpening)) {
+        samples_ = Samples::Overridden;
+        sampleCount_ = sampleCount;
+    }
+    if (!adapter.displayProcessing) return;
+    const postfx::Runtime runtime{device.runtime.coreLayer, device.interfaceVersion};
+    if (auto effect = adapter.displayProcessing->MakeEffect(next_, runtime)) effects_.push_back({std::move(effect)});
+}
+
+DeviceEffects::~DeviceEffects() = default;
+
+bool DeviceEffects::ReplaceSurfaces() const {
+    return std::ranges::any_of(effects_, [](const Entry& entry) { return entry.effect->ReplacesSurfaces(); });
+}
+
+void DeviceEffects::ChangeDisplayMode() {
+    ForEach([](postfx::Effect& effect) { effect.ChangeDisplayMode(); });
+}
+
+// --- surfaces ------------------------------------------------------------------------------------------------------
+
+bool DeviceEffects::Change(D3D11DDIARG_CREATERESOURCE& creation) const {
+    const bool isMultisampled = creation.SampleDesc.Count > 1;
+    if (isMultisampled && samples_ == Samples::Kept) return false;
+    if (isMultisampled && samples_ == Samples::Overridden) {
+        UINT levels = 0;
+        next_.CheckMultisampleQualityLevels(creation.Format, sampleCount_, 0, &levels);
+        if (levels != 0) creation.SampleDesc = {sampleCount_, 0};
+        return levels != 0;
+    }
+    if (isMultisampled) creation.SampleDesc = {1, 0};
+    const bool isShown = changesSurfaces_ && InPlaceEffect::IsMeant(creation);
+    if (isShown) creation.BindFlags |= InPlaceEffect::kBinds;
+    return isShown || isMultisampled;
+}
+
+// One that runs out of memory goes without.
+void DeviceEffects::ForEach(auto work) {
+    for (const Entry& entry : effects_) try {
+            work(*entry.effect);
+        } catch (const std::bad_alloc&) {
+        }
+}
+
+void DeviceEffects::Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE resource) {
+    ForEach([&](postfx::Effect& effect) { effect.Prepare(creation, resource); });
+}
+
+void DeviceEffects::Forget(D3D10DDI_HRESOURCE resource) {
+    ForEach([&](postfx::Effect& effect) { effect.Forget(resource); });
+}
+
+void DeviceEffects::Rotate(std::span<const D3D10DDI_HRESOURCE> resources) {
+    ForEach([&](postfx::Effect& effect) { effect.Rotate(resources); });
+}
+
+void DeviceEffects::SkipOnce(D3D10DDI_HRESOURCE surface) {
+    for (const Entry& entry : effects_)
+        if (entry.inPlace) entry.inPlace->SkipOnce(surface);
+}
+
+// --- turns ---------------------------------------------------------------------------------------------------------
+
+DeviceEffects::Turn::Turn(DeviceEffects& effects) : effects_(effects) {
+    if (effects.device_.predicate.query.pDrvPrivate) effects.next_.SetPredication({}, FALSE);
+    effects.haveTurn_ = true;
+}
+
+DeviceEffects::Turn::~Turn() {
+    effects_.haveTurn_ = false;
+    effects_.SendApplicationState();
+    const auto& [query, value] = effects_.device_.predicate;
+    if (query.pDrvPrivate) effects_.next_.SetPredication(query, value);
+}
+
+D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
+    if (entry.isOff) return showing.surface;
+    const OwnErrors errors;
+    atWork_ = entry.effect.get();
+    D3D10DDI_HRESOURCE shown;
+    try {
+        shown = entry.effect->Run(showing);
+    } catch (const std::bad_alloc&) {
+        entry.isOff = true;
+    }
+    atWork_ = nullptr;
+    entry.isOff |= errors.HaveCome();
+    return entry.isOff ? showing.surface : shown;
+}
+
+D3D10DDI_HRESOURCE DeviceEffects::Turn::Show(const Showing& showing) {
+    Showing shown = showing;
+    for (Entry& entry : effects_.effects_) shown.surface = effects_.Run(entry, shown);
+    return shown.surface;
+}
+
+void DeviceEffects::Turn::Process(D3D10DDI_HRESOURCE surface) {
+    for (Entry& entry : effects_.effects_)
+        if (entry.inPlace) effects_.Run(entry, {surface});
+}
+
+void DeviceEffects::EndPresent() {
+    ForEach([](postfx::Effect& effect) { effect.EndPresent(); });
+}
+
+namespace {
+
+// Slots behind those that the application has ever used are emptied, too.
+void Ask(RangeStateCallback callback, RuntimeHandle hCoreLayer, UINT end) {
+    callback(hCoreLayer, 0, kAllSlots);
+    callback(hCoreLayer, 0, end);
+}
+void Ask(PlainStateCallback callback, RuntimeHandle hCoreLayer, UINT) {
+    callback(hCoreLayer);
+}
+
+}  // namespace
+
+void DeviceEffects::SendApplicationState() {
+    const auto& runtime = device_.runtime.coreLayer;
+#define OTHER(...)
+#define STATE_CALLBACK(index, name, kind, slot)                \
+    if (const UINT end = std::exchange(next_.ends[slot], 0)) { \
+        next_.bound.At(SlotNumber<slot>()) = {};               \
+        Ask(runtime.pfn##name##Cb, device_.hRTCoreLayer, end); \
+    }
+    CORELAYER_CALLBACKS(OTHER, STATE_CALLBACK, OTHER)
+#undef STATE_CALLBACK
+#undef OTHER
+}

@@ -1,0 +1,95 @@
+// The post-processing of a device. The layer's steps tell it of surfaces, and give it a turn before they are shown.
+#pragma once
+
+#include "driver/postfx/device.h"
+#include "driver/postfx/effect.h"
+
+#include <memory>
+#include <vector>
+
+struct Adapter;
+struct ProfileDevice;
+namespace postfx {
+class InPlaceEffect;
+}
+
+class DeviceEffects {
+public:
+    DeviceEffects(const ProfileDevice& device, const Adapter& adapter);
+    ~DeviceEffects();
+
+    // --- surfaces --------------------------------------------------------------------------------------------------
+
+    // Makes of what the application creates what the effects need. False if that is the same.
+    bool Change(D3D11DDIARG_CREATERESOURCE& creation) const;
+
+    void Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE resource);
+    void Forget(D3D10DDI_HRESOURCE resource);
+    void Rotate(std::span<const D3D10DDI_HRESOURCE> resources);
+
+    // --- turns -----------------------------------------------------------------------------------------------------
+
+    // While this lives, effects work in the application's place: no predicate holds, and the driver gets the state that
+    // it asks for from what they have bound. Then the application's own is sent again.
+    class Turn {
+    public:
+        explicit Turn(DeviceEffects& effects);
+        ~Turn();
+        Turn(const Turn&) = delete;
+
+        // Answers what to show instead of the surface.
+        D3D10DDI_HRESOURCE Show(const postfx::Showing& showing);
+
+        // For a surface that comes to the display by way of another one.
+        void Process(D3D10DDI_HRESOURCE surface);
+
+    private:
+        DeviceEffects& effects_;
+    };
+    void EndPresent();
+
+    bool HaveTurn() const { return haveTurn_; }
+    template <uint32_t slot>
+    void SendState(UINT start, UINT count) {
+        if (atWork_) atWork_->NoteBindings();
+        next_.ends[slot] = std::max(next_.ends[slot], 1u);
+        next_.bound.Send<slot>(next_.functions, next_.hDevice, start, count);
+    }
+
+    // --- the display -----------------------------------------------------------------------------------------------
+
+    bool ReplaceSurfaces() const;
+    void ChangeDisplayMode();
+
+    // --- videos ----------------------------------------------------------------------------------------------------
+
+    // From the time when the application has video functions, whatever it copies to a surface counts as a video's.
+    void ExpectVideos() { expectsVideos_ = true; }
+    bool ExpectsVideos() const { return expectsVideos_; }
+    void SkipOnce(D3D10DDI_HRESOURCE surface);
+
+private:
+    struct Entry {
+        std::unique_ptr<postfx::Effect> effect;
+        postfx::InPlaceEffect* inPlace = nullptr;
+        bool isOff = false;  // after an error of its own
+    };
+    template <class Effect, class... Arguments>
+    bool AddInPlace(Arguments... arguments);
+    void ForEach(auto work);
+    D3D10DDI_HRESOURCE Run(Entry& entry, const postfx::Showing& showing);
+    void SendApplicationState();
+
+    const ProfileDevice& device_;
+    postfx::Device next_;
+    std::vector<Entry> effects_;  // in the order of their work
+    bool haveTurn_ = false;
+    postfx::Effect* atWork_ = nullptr;
+    bool expectsVideos_ = false;
+
+    // What becomes of multisampled resources.
+    enum class Samples : uint8_t { Kept, One, Overridden };
+    Samples samples_ = Samples::Kept;
+    UINT sampleCount_ = 1;
+    bool changesSurfaces_ = false;
+};

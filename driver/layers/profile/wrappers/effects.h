@@ -1,0 +1,209 @@
+// Post-processing: the steps that tell a device's effects of surfaces, and have them at work before these are shown.
+#pragma once
+
+#include "driver/layers/profile/effects.h"
+#include "driver/layers/profile/steps.h"
+#include "driver/layers/profile/wrappers/resource_block.h"
+
+#include <vector>
+
+struct ForEffects {
+    static bool IsWanted(const Profile& profile) {
+        return profile.Has(Feature::AntiAliasing) || profile.Has(Feature::Sharpening) ||
+               profile.Has(Feature::SampleCountOverride) || profile.Has(Feature::DisplayProcessing);
+    }
+};
+
+// --- surfaces ------------------------------------------------------------------------------------------------------
+
+// Makes a resource as the effects need it, and no other step its own.
+struct CreatesForEffects : ForEffects {
+    static void Call(const auto& next, const D3D11DDIARG_CREATERESOURCE* creation, D3D10DDI_HRESOURCE hResource,
+                     RuntimeHandle hRTResource) {
+        D3D11DDIARG_CREATERESOURCE changed = *creation;
+        const ProfileDevice& device = next.device;
+        if (device.effects->Change(changed))
+            device.next.pfnCreateResource(device.hDevice, &changed, hResource, hRTResource);
+        else
+            next(creation, hResource, hRTResource);
+    }
+};
+
+struct PreparesEffects : ForEffects {
+    static void Call(const auto& next, const D3D11DDIARG_CREATERESOURCE* creation, D3D10DDI_HRESOURCE hResource,
+                     RuntimeHandle hRTResource) {
+        next(creation, hResource, hRTResource);
+        ResourceBlock* const block = BlockOf(next.device, hResource);
+        if (!block) return;
+        D3D11DDIARG_CREATERESOURCE made = *creation;
+        next.device.effects->Change(made);
+        block->made = {made.SampleDesc.Count, made.MiscFlags};
+        next.device.effects->Prepare(made, hResource);
+    }
+};
+
+struct ForgetsSurface : ForEffects {
+    static void Call(const auto& next, D3D10DDI_HRESOURCE hResource) {
+        next.device.effects->Forget(hResource);
+        next(hResource);
+    }
+};
+
+struct RotatesSurfaces : ForEffects {
+    static HRESULT Call(const auto& next, DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIES* record) {
+        next.device.effects->Rotate({record->phResources, record->Resources});
+        return next(record);
+    }
+};
+
+// --- presents ------------------------------------------------------------------------------------------------------
+
+// A copy of a present's record with all surfaces that it names, so that others can be shown instead.
+template <class Record>
+struct OwnPresent;
+template <>
+struct OwnPresent<DXGI_DDI_ARG_PRESENT> {
+    explicit OwnPresent(const DXGI_DDI_ARG_PRESENT& from) : record(from) {}
+    void ForEach(auto visit) { visit(record.hSurfaceToPresent); }
+
+    static constexpr bool kHasPlanes = false;
+    DXGI_DDI_ARG_PRESENT record;
+};
+template <>
+struct OwnPresent<DXGI_DDI_ARG_PRESENT1> {
+    explicit OwnPresent(const DXGI_DDI_ARG_PRESENT1& from) : record(from) {
+        if (from.phSurfacesToPresent)
+            surfaces.assign(from.phSurfacesToPresent, from.phSurfacesToPresent + from.SurfacesToPresent);
+        record.phSurfacesToPresent = surfaces.data();
+    }
+    void ForEach(auto visit) {
+        for (DXGI_DDI_PRESENT_SURFACE& surface : surfaces) visit(surface.hSurface);
+    }
+
+    static constexpr bool kHasPlanes = false;
+    DXGI_DDI_ARG_PRESENT1 record;
+    std::vector<DXGI_DDI_PRESENT_SURFACE> surfaces;
+};
+template <class Plane>
+struct OwnPresent<DxgiPresentPlanes<Plane>> {
+    explicit OwnPresent(const DxgiPresentPlanes<Plane>& from) : record(from) {
+        if (from.pPresentPlanes) planes.assign(from.pPresentPlanes, from.pPresentPlanes + from.PresentPlaneCount);
+        record.pPresentPlanes = planes.data();
+    }
+    void ForEach(auto visit) {
+        for (Plane& plane : planes)
+            if (plane.Enabled) visit(plane.hResource);
+    }
+
+    static constexpr bool kHasPlanes = true;
+    DxgiPresentPlanes<Plane> record;
+    std::vector<Plane> planes;
+};
+
+struct RunsEffects : ForEffects {
+    template <class Record>
+    static HRESULT Call(const auto& next, Record* record) {
+        DeviceEffects& effects = *next.device.effects;
+        std::optional<OwnPresent<Record>> present;
+        try {
+            present.emplace(*record);
+        } catch (const std::bad_alloc&) {
+            return next(record);
+        }
+        {
+            DeviceEffects::Turn turn(effects);
+            const bool isFlip = record->Flags & kPresentFlip;
+            present->ForEach([&](D3D10DDI_HRESOURCE& surface) {
+                if (surface.pDrvPrivate) surface = turn.Show({surface, isFlip, OwnPresent<Record>::kHasPlanes});
+            });
+        }
+        const HRESULT hr = next(&present->record);
+        effects.EndPresent();
+        return hr;
+    }
+};
+
+struct EndsPresent : ForEffects {
+    static HRESULT Call(const auto& next, auto* record) {
+        const HRESULT hr = next(record);
+        next.device.effects->EndPresent();
+        return hr;
+    }
+};
+
+struct ChangesDisplayMode : ForEffects {
+    static HRESULT Call(const auto& next, DXGI_DDI_ARG_SETDISPLAYMODE* record) {
+        next.device.effects->ChangeDisplayMode();
+        return next(record);
+    }
+};
+
+// While others are shown instead, the display can't take its picture from the application's surfaces.
+struct RefusesDirectFlips : ForEffects {
+    static void Call(const auto& next, D3D10DDI_HRESOURCE one, D3D10DDI_HRESOURCE other, UINT flags,
+                     BOOL* isSupported) {
+        *isSupported = !next.device.effects->ReplaceSurfaces();
+        if (*isSupported) next(one, other, flags, isSupported);
+    }
+};
+
+struct DescribesScanout {
+    static bool IsWanted(const Profile& profile) { return profile.Has(Feature::DisplayProcessing); }
+    static void Call(const auto& next, UINT first, UINT second, UINT third, UINT fourth, UINT* caps) {
+        next(first, second, third, fourth, caps);
+        if (caps) *caps = (*caps & ~2u) | 1u;
+    }
+};
+
+// --- copies --------------------------------------------------------------------------------------------------------
+
+struct SkipsVideos : ForEffects {
+    static void Call(const auto& next, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc) {
+        DeviceEffects& effects = *next.device.effects;
+        if (effects.ExpectsVideos()) effects.SkipOnce(hDst);
+        next(hDst, hSrc);
+    }
+};
+
+// Some surfaces are shown by way of a copy.
+struct ProcessesCopied : ForEffects {
+    static void Call(const auto& next, D3D10DDI_HRESOURCE hDst, UINT dstSubresource, UINT x, UINT y, UINT z,
+                     D3D10DDI_HRESOURCE hSrc, auto... others) {
+        DeviceEffects& effects = *next.device.effects;
+        const ResourceBlock* const block = BlockOf(next.device, hDst);
+        if (effects.ExpectsVideos())
+            effects.SkipOnce(hDst);
+        else if (block && block->made.miscFlags & kResourceMisc2000)
+            DeviceEffects::Turn(effects).Process(hSrc);
+        next(hDst, dstSubresource, x, y, z, hSrc, others...);
+    }
+};
+
+// What was made with one sample for each pixel needs no resolve.
+struct CopiesInsteadOfResolves : ForEffects {
+    static void Call(const auto& next, D3D10DDI_HRESOURCE hDst, UINT dstSubresource, D3D10DDI_HRESOURCE hSrc,
+                     UINT srcSubresource, DXGI_FORMAT format) {
+        const ProfileDevice& device = next.device;
+        const ResourceBlock* const block = BlockOf(device, hSrc);
+        if (device.effects->ExpectsVideos()) device.effects->SkipOnce(hDst);
+        if (block && block->made.samples == 1)
+            device.next.pfnResourceCopyRegion(device.hDevice, hDst, dstSubresource, 0, 0, 0, hSrc, srcSubresource,
+                                              nullptr, 0);
+        else
+            next(hDst, dstSubresource, hSrc, srcSubresource, format);
+    }
+};
+
+// --- state ---------------------------------------------------------------------------------------------------------
+
+template <uint32_t slot>
+struct AnswersForEffects : ForEffects {
+    static void Call(const auto& next, auto... range) {
+        DeviceEffects& effects = *next.device.effects;
+        if (!effects.HaveTurn()) return next(range...);
+        if constexpr (sizeof...(range) == 0)
+            effects.SendState<slot>(0, kAllSlots);
+        else
+            effects.SendState<slot>(range...);
+    }
+};

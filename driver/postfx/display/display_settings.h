@@ -1,0 +1,45 @@
+// What the control panel says about post-processing for the display. It may change at any time.
+#pragma once
+
+#include "platform/registry_watch.h"
+
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string_view>
+
+namespace postfx {
+
+inline constexpr char kDisplayKey[] = R"(SOFTWARE\KALVO\TOVX\DPP)";
+
+// A number of that key. One of another size counts as missing.
+std::optional<uint32_t> ReadNumber(const platform::RegistryKey& key, std::string_view name);
+
+// The key, if the machine supports such post-processing, and for this process.
+std::optional<platform::RegistryKey> DisplayKeyForProcess();
+
+// What a device goes by. Read again after each change, on another thread.
+template <class Settings>
+class WatchedSettings {
+public:
+    using Read = std::function<Settings(const platform::RegistryKey&, const Settings& before)>;
+
+    WatchedSettings(const platform::RegistryKey& key, const Read& read)
+        : settings_(read(key, {})), watch_(platform::Hive::LocalMachine, kDisplayKey, [this, key, read] {
+              const std::scoped_lock lock(mutex_);
+              settings_ = read(key, settings_);
+          }) {}
+
+    Settings Get() const {
+        const std::scoped_lock lock(mutex_);
+        return settings_;
+    }
+
+private:
+    mutable std::mutex mutex_;
+    Settings settings_;
+    platform::RegistryWatch watch_;  // the last to be made, and the first to end
+};
+
+}  // namespace postfx

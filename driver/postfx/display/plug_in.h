@@ -1,0 +1,67 @@
+// The plug-in draws each picture once more, with tables and constants that fit its colours to the display. It is the
+// maker's library, or one that the driver plays itself (color_tables.h).
+#pragma once
+
+#include "companions/display_plug_in.h"
+#include "driver/postfx/display/display_processing.h"
+#include "platform/module.h"
+#include "platform/registry.h"
+
+#include <mutex>
+
+namespace postfx {
+
+// What the driver's own plug-in does, by the numbers of the control panel. The library has kind 0.
+enum class PlugInKind : uint32_t { Library = 0, LookUp = 1, Filter = 2, FilterAndLookUp = 3 };
+
+class PlugIn : public DisplayProcessing, public std::enable_shared_from_this<PlugIn> {
+public:
+    // Null where there is none for the process.
+    static std::shared_ptr<PlugIn> Find(const AdapterInfo& info);
+
+    std::unique_ptr<Effect> MakeEffect(Device& device, const Runtime& runtime) override;
+
+    bool IsLibrary() const { return kind_ == PlugInKind::Library; }
+    bool Filters() const { return kind_ == PlugInKind::Filter || kind_ == PlugInKind::FilterAndLookUp; }
+    const platform::RegistryKey& Settings() const { return settings_; }
+
+    // Which table a display gets; nothing if it is left alone.
+    std::optional<uint32_t> TableOf(uint32_t displayTarget);
+
+    // The plug-in is initialised while there are devices with it. It is called by one of them at a time, and what it
+    // has written may be read as long.
+    class User {
+    public:
+        explicit User(std::shared_ptr<PlugIn> plugIn);
+        ~User();
+        User(const User&) = delete;
+
+        bool IsReady() const { return isReady_; }
+        PlugIn& Of() const { return *plugIn_; }
+
+        std::unique_lock<std::mutex> Lock() const { return std::unique_lock(plugIn_->mutex_); }
+        bool DescribeFrame(const PlugInParameters& parameters);  // while it is locked
+        PlugInOutput& Output() { return output_; }
+
+    private:
+        const std::shared_ptr<PlugIn> plugIn_;
+        PlugInOutput output_{};
+        bool isReady_ = false;
+    };
+
+private:
+    PlugIn(PlugInKind kind, uint32_t product, platform::RegistryKey settings);
+    bool Initialize();
+
+    const PlugInKind kind_;
+    const uint32_t product_;
+    const platform::RegistryKey settings_;
+
+    std::mutex mutex_;
+    uint32_t users_ = 0;
+    platform::Module library_;
+    PfnPlugInUninitialize uninitialize_ = nullptr;
+    PlugInInterface interface_{};
+};
+
+}  // namespace postfx

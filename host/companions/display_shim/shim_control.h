@@ -1,0 +1,23 @@
+// What a test or host decides for the shim library, and sees of it. The driver has the same load of the file.
+#pragma once
+
+#include "companions/display_shim.h"
+#include "platform/module.h"
+
+#include <string>
+#include <vector>
+
+namespace host {
+
+struct ShimControl {
+    // Its answers: as the driver takes them, 0 is success.
+    int32_t check = 0, initialization = 0, creation = 0, present = 0;
+
+    std::vector<std::string> calls;  // of its functions, by their names without "DPPShimDLL"
+};
+
+inline ShimControl& ControlOfShim(const platform::Module& library) {
+    return *library.Find<ShimControl* (*)()>("ShimControlOfFile")();
+}
+
+}  // namespace host

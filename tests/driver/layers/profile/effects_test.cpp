@@ -1,0 +1,110 @@
+// When the effects of a device have their turn, and what the application and the driver see of it.
+#include "driver/layers/frame/layer.h"
+#include "tests/driver/layers/profile/profiled_device.h"
+
+#include <algorithm>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Effects : public testing::Test {
+protected:
+    using Resource = ObjectMemory<D3D10DDI_HRESOURCE>;
+
+    Resource Create(UINT binds, UINT samples = 1, UINT misc = 0) {
+        const D3D10DDI_MIPINFO size{64, 32, 1, 64, 32, 1};
+        const D3D11DDIARG_CREATERESOURCE creation{.pMipInfoList = &size,
+                                                  .ResourceDimension = D3D10DDIRESOURCE_TEXTURE2D,
+                                                  .BindFlags = binds,
+                                                  .MiscFlags = misc,
+                                                  .Format = DXGI_FORMAT_R8G8B8A8_UNORM,
+                                                  .SampleDesc = {samples, 0},
+                                                  .MipLevels = 1,
+                                                  .ArraySize = 1};
+        Resource resource(device.functions.pfnCalcPrivateResourceSize(device.hDevice, &creation));
+        device.functions.pfnCreateResource(device.hDevice, &creation, resource, nullptr);
+        device.TakeCalls();
+        return resource;
+    }
+
+    // Of all that has reached the next layer since the last call of this.
+    std::vector<std::string_view> TakeWork() {
+        std::vector<std::string_view> work;
+        for (const auto& [function, words] : device.TakeCalls())
+            if (std::ranges::count(kWork, function)) work.push_back(function);
+        return work;
+    }
+    std::vector<std::string_view> Present(Resource& surface) {
+        device.TakeCalls();
+        DXGI_DDI_ARG_PRESENT present{.hDevice = device.hDevice, .hSurfaceToPresent = surface};
+        EXPECT_EQ(device.dxgiFunctions.pfnPresent(&present), S_OK);
+        return TakeWork();
+    }
+
+    static constexpr std::string_view kWork[] = {"Dispatch",     "DispatchIndirect",   "Present",
+                                                 "ResourceCopy", "ResourceCopyRegion", "ResourceResolveSubresource"};
+    const std::vector<std::string_view> processed = {"Dispatch", "Dispatch",         "DispatchIndirect",
+                                                     "Dispatch", "DispatchIndirect", "Present"};
+    ProfiledDevice device{{App::None, {Feature::AntiAliasing}}};
+};
+
+TEST_F(Effects, LeaveVideosAsTheyAre) {
+    Resource surface = Create(D3D10_DDI_BIND_PRESENT), other = Create(0);
+    EXPECT_EQ(Present(surface), processed);
+    EXPECT_THAT(Present(other), ElementsAre("Present"));
+    device.functions.pfnResourceCopy(device.hDevice, surface, other);
+    EXPECT_EQ(Present(surface), processed);
+
+    device.Layer().HearOfSubObject(2);
+    device.functions.pfnResourceCopy(device.hDevice, surface, other);
+    EXPECT_THAT(Present(surface), ElementsAre("Present"));
+    EXPECT_EQ(Present(surface), processed) << "the next picture may be another";
+    device.functions.pfnDestroyResource(device.hDevice, surface);
+    device.functions.pfnDestroyResource(device.hDevice, other);
+}
+
+TEST_F(Effects, ComeBeforeCopiesByWhichSurfacesAreShown) {
+    Resource surface = Create(D3D10_DDI_BIND_PRESENT), shown = Create(0, 1, kResourceMisc2000), other = Create(0);
+    const auto copy = [&](Resource& to) {
+        device.functions.pfnResourceCopyRegion(device.hDevice, to, 0, 0, 0, 0, surface, 0, nullptr, 0);
+        return TakeWork().size();
+    };
+    EXPECT_EQ(copy(shown), 6);
+    EXPECT_EQ(copy(other), 1);
+    for (Resource* const each : {&surface, &shown, &other}) device.functions.pfnDestroyResource(device.hDevice, *each);
+}
+
+TEST_F(Effects, CopyWhatHasNoSamplesAnyMore) {
+    Resource samples = Create(D3D10_DDI_BIND_RENDER_TARGET, 4), picture = Create(0);
+    device.functions.pfnResourceResolveSubresource(device.hDevice, picture, 0, samples, 0, DXGI_FORMAT_R8G8B8A8_UNORM);
+    EXPECT_THAT(TakeWork(), ElementsAre("ResourceCopyRegion"));
+    device.functions.pfnDestroyResource(device.hDevice, samples);
+    device.functions.pfnDestroyResource(device.hDevice, picture);
+}
+
+// The application's predicate and state come back; meanwhile the driver finds the effect's.
+TEST_F(Effects, StandInForTheApplication) {
+    Resource surface = Create(D3D10_DDI_BIND_PRESENT);
+    D3D10DDI_HQUERY predicate{&device};
+    device.functions.pfnSetPredication(device.hDevice, predicate, TRUE);
+    device.TakeCalls();
+    {
+        DeviceEffects::Turn turn(*device.Layer().effects);
+        EXPECT_THAT(device.TakeCalls(), ElementsAre(NotedCall{"SetPredication", {0, FALSE}}));
+        device.callbacks.pfnStatePsShaderCb(device.hCoreLayer);
+        EXPECT_THAT(device.TakeCalls(), ElementsAre(NotedCall{"PsSetShader", {0}}));
+    }
+    const auto calls = device.TakeCalls();
+    ASSERT_EQ(calls.size(), 2);
+    constexpr uint32_t kPsShader = 3;
+    EXPECT_EQ(calls[0].function, "callback");
+    EXPECT_EQ(calls[0].words[0], kPsShader);
+    EXPECT_EQ(calls[1].words, (std::vector<uint32_t>{reinterpret_cast<uintptr_t>(&device), TRUE}));
+    device.callbacks.pfnStatePsShaderCb(device.hCoreLayer);
+    EXPECT_EQ(device.TakeCalls()[0].function, "callback");
+    device.functions.pfnDestroyResource(device.hDevice, surface);
+}
+
+}  // namespace

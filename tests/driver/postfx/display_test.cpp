@@ -1,0 +1,251 @@
+// The display's own post-processing: the shim and the plug-in, as libraries with their real names, and the colour
+// tables that the driver has without them.
+#include "driver/postfx/display/color_tables.h"
+#include "driver/postfx/display/display_settings.h"
+#include "driver/postfx/display/plug_in_file.h"
+#include "host/companions/display_plug_in/installation.h"
+#include "platform/clock.h"
+#include "tests/driver/postfx/shown_pictures.h"
+#include "tests/platform/processes.h"
+
+#include <fstream>
+#include <random>
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::Not;
+
+constexpr UINT kWidth = 40, kHeight = 24;
+using Texels = std::vector<uint32_t>;
+
+// A machine and a process whose pictures are fitted to the display, once something is there to do so.
+class Display : public testing::TestWithParam<Family> {
+protected:
+    Display() {
+        shim = {.check = -1};
+        panel.FitPictures(info);
+        std::mt19937 random(1);
+        std::ranges::generate(drawn, [&] { return random() | 0xFF000000; });
+    }
+    void Set(std::string_view name, uint32_t value) const { panel.SetForDisplay(name, value); }
+
+    struct Frames {
+        explicit Frames(const AdapterInfo& like) : adapter(like), device(adapter), swapChain(device, kWidth, kHeight) {
+            device.dxgi.SetDisplayMode({.hResource = swapChain.BackBuffer()});
+        }
+        // What the display shows when the application draws this.
+        Texels Shown(const Texels& texels, UINT flags = kPresentFlip) {
+            device.Update(swapChain.BackBuffer(), texels.data(), kWidth * 4);
+            EXPECT_EQ(swapChain.Present(flags), S_OK);
+            device.kernel.RunGpu();
+            return device.Contents(device.kernel.TakePresents().back());
+        }
+
+        host::Adapter adapter;
+        host::Device device;
+        host::SwapChain swapChain;
+    };
+
+    // Settings reach a device soon, but on another thread.
+    static void ExpectSoon(Frames& frames, const Texels& drawn, const Texels& expected) {
+        using platform::SteadyClock;
+        EXPECT_TRUE(platform::PollUntil(SteadyClock::now() + std::chrono::seconds(10),
+                                        [&] { return frames.Shown(drawn) == expected; }));
+    }
+
+    const TestDrive drive;
+    AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+    const host::ControlPanel panel;
+    host::ShimControl& shim = TheShim();
+    Texels drawn = Texels(kWidth * kHeight);
+};
+
+Texels Changed(Texels texels, auto change) {
+    std::ranges::transform(texels, texels.begin(), change);
+    return texels;
+}
+
+// --- the shim ------------------------------------------------------------------------------------------------------
+
+class DisplayShim : public Display {
+protected:
+    DisplayShim() { shim = {}; }
+
+    const Texels negative = Changed(drawn, [](uint32_t texel) { return texel ^ 0xFFFFFF; });
+};
+ON_BOTH_FAMILIES(DisplayShim);
+
+TEST_P(DisplayShim, ShowsItsPicturesWhileItIsOn) {
+    Frames frames(info);
+    for (int frame = 0; frame < 4; ++frame) EXPECT_EQ(frames.Shown(drawn), negative) << "frame " << frame;
+    EXPECT_EQ(frames.Shown(drawn, 0), drawn) << "no flip";
+    BOOL canFlip = TRUE;
+    frames.device.CheckDirectFlipSupport(frames.swapChain.BackBuffer(), frames.swapChain.FrontBuffer(), 0, &canFlip);
+    EXPECT_FALSE(canFlip);
+
+    shim.present = 1;
+    EXPECT_EQ(frames.Shown(drawn), drawn) << "it has no picture";
+    shim.present = 0;
+    Set("DisableDPPTemporarily", 1);
+    ExpectSoon(frames, drawn, drawn);
+    Set("DisableDPPTemporarily", 0);
+    ExpectSoon(frames, drawn, negative);
+    {
+        const Frames others(info);
+        EXPECT_EQ(std::ranges::count(shim.calls, "Initialize"), 1);
+    }
+    EXPECT_THAT(shim.calls, Not(Contains("UnInitialize")));
+}
+
+TEST_P(DisplayShim, MayDeclineOrFail) {
+    for (int32_t host::ShimControl::*answer :
+         {&host::ShimControl::check, &host::ShimControl::initialization, &host::ShimControl::creation}) {
+        shim = {};
+        shim.*answer = -1;
+        Frames frames(info);
+        EXPECT_EQ(frames.Shown(drawn), drawn);
+        shim.*answer = 0;
+        EXPECT_EQ(frames.Shown(drawn), drawn) << "it isn't asked again";
+    }
+}
+
+// --- the plug-in ---------------------------------------------------------------------------------------------------
+
+class DisplayPlugIn : public Display {};
+ON_BOTH_FAMILIES(DisplayPlugIn);
+
+Texels Warm(const Texels& drawn, float kelvin) {
+    return Changed(drawn, [&](uint32_t texel) {
+        return (texel & 0xFF0000FF) | (host::WarmEntry(texel >> 8 & 0xFF, kelvin) & 0xFF00) |
+               (host::WarmEntry(texel >> 16 & 0xFF, kelvin) & 0xFF0000);
+    });
+}
+
+TEST_P(DisplayPlugIn, FitsColorsToTheLight) {
+    const host::PlugInControl& control = host::InstallPlugIn();
+    Set("AmbientKelvin", 4000);
+    {
+        Frames frames(info);
+        for (int frame = 0; frame < 3; ++frame) EXPECT_EQ(frames.Shown(drawn), Warm(drawn, 4000)) << frame;
+        Set("AmbientKelvin", 1000);  // less than there is
+        ExpectSoon(frames, drawn, Warm(drawn, 2856));
+        Set("EnabledDPP", 0);
+        ExpectSoon(frames, drawn, drawn);
+        EXPECT_EQ(control.initializations, 1);
+    }
+    EXPECT_EQ(control.initializations, 0);
+}
+
+TEST_P(DisplayPlugIn, IsOnlyLoadedAsItsMakerSignedIt) {
+    host::PlugInControl& control = host::InstallPlugIn();
+    const std::string file = platform::NativePath(kDisplayPlugInFile);
+    control.initialization = 1;
+    EXPECT_EQ(Frames(info).Shown(drawn), drawn) << "it fails";
+    control = {};
+    std::ofstream(file, std::ios::binary | std::ios::app) << "more";
+    EXPECT_EQ(Frames(info).Shown(drawn), drawn);
+    EXPECT_TRUE(control.parameters.empty());
+}
+
+// --- the driver's own tables ---------------------------------------------------------------------------------------
+
+class ColorTables : public Display {
+protected:
+    // A table that exchanges red and blue, as the control panel names it for the displays.
+    void Install(std::vector<uint32_t> targets, uint32_t steps = 17) {
+        std::vector<uint32_t> table = postfx::IdentityTable(steps);
+        for (uint32_t& entry : table) entry = (entry & 0xFF00) | entry >> 16 | (entry & 0xFF) << 16;
+        std::ofstream(platform::NativePath(u"C:\\table"), std::ios::binary)
+            .write(reinterpret_cast<const char*>(table.data()), table.size() * 4);
+        std::vector<std::byte> list(4 + 64 * targets.size());
+        list[0] = static_cast<std::byte>(targets.size());
+        for (size_t i = 0; i < targets.size(); ++i) {
+            list[4 + 64 * i] = static_cast<std::byte>(targets[i]);
+            std::memcpy(&list[8 + 64 * i], R"(C:\table)", 8);
+        }
+        platform::SetRegistryValue(platform::Hive::LocalMachine, postfx::kDisplayKey,
+                                   {"LutData", platform::ValueType::Binary, list});
+        Set("SupportedCustomLUT", 1);
+    }
+
+    static uint32_t Farthest(const Texels& one, const Texels& other) {
+        uint32_t farthest = 0;
+        for (size_t i = 0; i < one.size(); ++i)
+            for (uint32_t shift = 0; shift < 32; shift += 8)
+                farthest = std::max<uint32_t>(farthest, std::abs(static_cast<int>(one[i] >> shift & 0xFF) -
+                                                                 static_cast<int>(other[i] >> shift & 0xFF)));
+        return farthest;
+    }
+};
+ON_BOTH_FAMILIES(ColorTables);
+
+TEST_P(ColorTables, AreLookedUpForTheirDisplays) {
+    const Texels exchanged = Changed(
+        drawn, [](uint32_t texel) { return (texel & 0xFF00FF00) | (texel >> 16 & 0xFF) | (texel & 0xFF) << 16; });
+    for (const uint32_t steps : {17, 33}) {
+        Install({1}, steps);
+        Set("CustomLUTDepth", steps);
+        EXPECT_LE(Farthest(Frames(info).Shown(drawn), exchanged), 2) << steps;
+    }
+    Install({2});
+    EXPECT_EQ(Frames(info).Shown(drawn), drawn) << "another display's";
+    Set("CustomLUTDepth", 1);
+    Install({1});
+    EXPECT_LE(Farthest(Frames(info).Shown(drawn), exchanged), 2);
+    std::ofstream(platform::NativePath(u"C:\\table"), std::ios::app) << "more";
+    EXPECT_LE(Farthest(Frames(info).Shown(drawn), drawn), 2) << "a table of another size is none";
+}
+
+TEST_P(ColorTables, ComeWithAFilter) {
+    Set("SupportedCustomLUT", 2);
+    Set("SharpnessLevel", 0);
+    Frames frames(info);
+    EXPECT_EQ(frames.Shown(drawn), drawn);
+    Texels step(kWidth * kHeight, 0xFF404040);
+    for (UINT y = 0; y < kHeight; ++y) std::fill_n(&step[y * kWidth], kWidth / 2, 0xFF808080);
+    Set("SharpnessLevel", 25);
+    Texels sharp = step;
+    for (UINT y = 0; y < kHeight; ++y) {
+        sharp[y * kWidth + kWidth / 2 - 1] = 0xFF909090;
+        sharp[y * kWidth + kWidth / 2] = 0xFF303030;
+    }
+    ExpectSoon(frames, step, sharp);
+}
+
+// --- files ---------------------------------------------------------------------------------------------------------
+
+TEST(PlugInSignatures, CoverTheFile) {
+    using Regions = std::vector<postfx::PlugInSignature::Region>;
+    const std::vector<std::byte> plain(1000);
+    std::vector<std::byte> library(1000);
+    const auto put = [&](size_t at, uint32_t value) { std::memcpy(&library[at], &value, sizeof value); };
+    put(0, 0x5A4D);
+    put(60, 128);
+    put(128, 0x4550);
+    put(128 + 152, 900);
+    put(128 + 156, 100);  // of certificates
+    const struct {
+        const std::vector<std::byte>& file;
+        Regions regions;
+        bool areEnough;
+    } kCases[] = {
+        {plain, {{0, 1000}}, true},
+        {plain, {{0, 400}, {400, 600}}, true},
+        {plain, {}, false},
+        {plain, {{0, 999}}, false},
+        {plain, {{0, 400}, {401, 599}}, false},
+        {plain, {{0, 500}, {400, 600}}, false},
+        {plain, {{0, 1001}}, false},
+        {plain, {{0, 1000}, {1000, 0xFFFFFFFF}}, false},
+        {library, {{0, 216}, {220, 60}, {288, 612}}, true},
+        {library, {{0, 216}, {220, 60}, {288, 611}}, false},
+        {library, {{0, 215}, {220, 60}, {288, 612}}, false},
+        {library, {{0, 1000}}, true},
+    };
+    for (const auto& [file, regions, areEnough] : kCases)
+        EXPECT_EQ(postfx::CoverFile(regions, file), areEnough) << regions.size() << " regions";
+}
+
+}  // namespace
