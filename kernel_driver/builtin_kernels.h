@@ -20,6 +20,7 @@ enum class KernelNumber : uint32_t {
     ReadTileSamples,   // as CopyTexels, to a surface where the samples of a texel lie side by side
     WriteTileSamples,  // as CopyTexels, from such a surface
     CopySamples,       // as CopyTexels, every sample of them
+    JoinSamples,       // as JoinDepthStencil, every sample of them
 
     // To surface 0 the mean of all samples in surface 1. By log2 of their number; then those for surfaces that are read
     // with their auxiliary surface, and those that leave out what is only cleared there.

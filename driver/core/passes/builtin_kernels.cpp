@@ -7,6 +7,7 @@ const BuiltinKernel kWriteDepthStencilKernel = KernelOf<KernelNumber::WriteDepth
 const BuiltinKernel kCopyTexelsKernel = KernelOf<KernelNumber::CopyTexels, 64, 64, 192>();
 const BuiltinKernel kCopySamplesKernel = KernelOf<KernelNumber::CopySamples, 128, 128>();
 const BuiltinKernel kJoinDepthStencilKernel = KernelOf<KernelNumber::JoinDepthStencil, 192, 128>();
+const BuiltinKernel kJoinSamplesKernel = KernelOf<KernelNumber::JoinSamples, 192, 128>();
 
 const BuiltinKernel kReduceTexelsKernel = KernelOf<KernelNumber::ReduceTexels, 64, 64>();
 const BuiltinKernel kReduceSlicesKernel = KernelOf<KernelNumber::ReduceSlices, 128, 128>();

@@ -29,6 +29,7 @@ extern const BuiltinKernel kWriteDepthStencilKernel;
 extern const BuiltinKernel kCopyTexelsKernel;
 extern const BuiltinKernel kCopySamplesKernel;
 extern const BuiltinKernel kJoinDepthStencilKernel;
+extern const BuiltinKernel kJoinSamplesKernel;
 extern const BuiltinKernel kReduceTexelsKernel;
 extern const BuiltinKernel kReduceSlicesKernel;
 extern const BuiltinKernel kCompareTexelsKernel;

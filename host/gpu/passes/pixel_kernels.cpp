@@ -135,6 +135,7 @@ constexpr PixelKernel kKernels[] = {
     {KernelNumber::ReadTileSamples, EachPixel<ReadTileSample>},
     {KernelNumber::WriteTileSamples, EachPixel<WriteTileSample>},
     {KernelNumber::CopySamples, EachPixel<CopyTexel>},
+    {KernelNumber::JoinSamples, EachPixel<JoinDepthStencil>},
     {KernelNumber::Resolve2, EachPixel<Resolve<2>>},
     {KernelNumber::Resolve4, EachPixel<Resolve<4>>},
     {KernelNumber::Resolve8, EachPixel<Resolve<8>>},
