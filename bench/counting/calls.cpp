@@ -2,6 +2,7 @@
 #include "bench/counting/frame.h"
 #include "bench/counting/measure.h"
 #include "bench/drawn_scene.h"
+#include "driver/core/shaders/shader_object.h"
 #include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
 #include "platform/registry.h"
@@ -120,6 +121,14 @@ void MeasureCopies(Application& app) {
 void MeasureDraws(Application& app) {
     DrawnScene scene(app.device);
     const auto endBatch = [&](int i) { app.EndBatch(i); };
+    // Pixel shaders are compiled in haste first, and then once more on another thread.
+    const auto isAwaited = [&] {
+        scene.DrawWithOtherShaders();
+        return app.core.shaders.At(Stage::Pixel).shader->better != nullptr;
+    };
+    while (isAwaited() | isAwaited()) {
+    }
+    scene.DrawWithOtherShaders();  // back to those that read the texture
     app.AwaitProfiler(true);
     Measure("Draw, counted by the profiler", endBatch, [&] { scene.Draw(); });
     app.AwaitProfiler(false);

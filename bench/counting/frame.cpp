@@ -3,9 +3,11 @@
 #include "bench/counting/frame.h"
 
 #include "bench/counting/measure.h"
+#include "driver/core/shaders/shader_object.h"
 #include "host/runtime/swap_chain.h"
 #include "tests/drawing.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -56,7 +58,7 @@ constexpr std::string_view kMaterial = R"(
 
 class Frame {
 public:
-    explicit Frame(Application& app) : device_(app.device) {
+    explicit Frame(Application& app) : core_(app.core), device_(app.device) {
         drawing_.SetShaders(kPassExtra, kExtraIsColor);
         for (size_t i = 0; i < kVertexShaders; ++i) vertexShaders_.push_back(CreateShader(kTransform, i));
         for (size_t i = 0; i < kPixelShaders; ++i) pixelShaders_.push_back(CreateShader(kMaterial, i));
@@ -89,6 +91,15 @@ public:
             if (pass % (kPasses / kDispatches) == 0) device_.Dispatch(64, 1, 1);
         }
         chain_.Present();
+    }
+
+    // Pixel shaders are compiled in haste first, and then once more on another thread.
+    bool AwaitsPrograms() {
+        return std::ranges::any_of(pixelShaders_, [&](D3D10DDI_HSHADER shader) {
+            device_.PsSetShader(shader);
+            device_.DrawIndexed(96, 0, 0);
+            return core_.shaders.At(Stage::Pixel).shader->better != nullptr;
+        });
     }
 
 private:
@@ -129,6 +140,7 @@ private:
         return device_.Create(host::RenderTargetView{device_.Create(target)});
     }
 
+    const Device& core_;
     host::Device& device_;
     host::SwapChain chain_{device_, kWidth, kHeight};
     Drawing drawing_{device_, kWidth, kHeight};
@@ -154,6 +166,10 @@ void MeasureFrame() {
     Application app;
     app.adapter.kernel.SetGpuPace(host::Pace::AtOnce);  // a GPU that waits for the driver
     Frame frame(app);
+    do {
+        app.device.kernel.TakePresents();
+        frame.Draw();
+    } while (frame.AwaitsPrograms());
     Measure(
         "Frame", [&](int) { app.device.kernel.TakePresents(); }, [&] { frame.Draw(); }, {.warmUp = 12, .counted = 3});
 }

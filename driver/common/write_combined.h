@@ -28,7 +28,8 @@ inline void CopyLine(std::byte* to, const uint32_t* from) {
 
 // For dwords that lie ready in memory.
 inline void CopyDwords(uint32_t* to, const uint32_t* from, size_t count) {
-    constexpr size_t kStep = 4;
+    constexpr size_t kStep = 4, kLine = kLineBytes / sizeof *to;
+    for (; count >= kLine; count -= kLine, to += kLine, from += kLine) std::memcpy(to, from, kLineBytes);
     for (; count >= kStep; count -= kStep, to += kStep, from += kStep) std::memcpy(to, from, kStep * sizeof *to);
     for (size_t i = 0; i < count; ++i) to[i] = from[i];
 }

@@ -61,6 +61,7 @@ struct OutputBuffer {
 // Constants that a stage's next draw gathers into the pool.
 struct ConstantGathering {
     std::vector<uint16_t> entries;  // vectors of constant buffers
+    uint32_t buffers = 0;           // slots that are read; of others come zeros
     uint32_t poolOffset = 0;
     bool isDue = false;
 };

@@ -1,7 +1,6 @@
 #include "driver/core/bindings/binding_table.h"
 
 #include "driver/core/bindings/bindings.h"
-#include "driver/core/bindings/target_states.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/commands/mi.h"
@@ -85,20 +84,27 @@ void BindingTable::WriteEdits(CommandStream& stream, Stage stage) {
     }
 }
 
+void BindingTable::SetReach(TableBlocks blocks) {
+    constexpr uint32_t kBlocksOfAlignment = std::max(kMemoryTableAlignment / kBlockBytes, 1u);
+    const uint32_t end = std::bit_width(blocks);
+    const uint32_t begin = std::min<uint32_t>(std::countr_zero(blocks), end) & ~(kBlocksOfAlignment - 1);
+    reached_ = blocks;
+    reachBegin_ = begin * kBlockBytes;
+    reachBytes_ = (end - begin) * kBlockBytes;
+}
+
 // The table begins before the first block that is written, as far as the heap does.
 uint32_t BindingTable::WriteReached(Device& device, Stage stage) {
-    constexpr uint32_t kBlocksOfAlignment = std::max(kMemoryTableAlignment / kBlockBytes, 1u);
     StateHeap& heap = HeapOf(device, stage);
-    const uint32_t end = std::bit_width(reached_);
-    uint32_t begin = std::min<uint32_t>(std::countr_zero(reached_), end) & ~(kBlocksOfAlignment - 1);
-    if (begin * kBlockBytes > heap.used) begin = 0;
-    const HeapSpace space = heap.Take((end - begin) * kBlockBytes, kMemoryTableAlignment);
+    const uint32_t missing = reachBegin_ > heap.used ? reachBegin_ : 0;
+    const HeapSpace space = heap.Take(missing + reachBytes_, kMemoryTableAlignment);
+    std::byte* const table = space.cpu + missing - reachBegin_;
     for (uint32_t left = reached_; left != 0; left &= left - 1) {
         const uint32_t block = std::countr_zero(left);
-        CopyLine(space.cpu + (block - begin) * kBlockBytes, &entries_[block * kBlockEntries]);
+        CopyLine(table + block * kBlockBytes, &entries_[block * kBlockEntries]);
     }
     known_ = reached_;
-    return space.offset - begin * kBlockBytes;
+    return space.offset + missing - reachBegin_;
 }
 
 void BindingTable::Emit(Device& device, Stage stage) {
@@ -123,6 +129,27 @@ void EmitEditedTable(Device& device, Stage stage) {
 
 // --- those of the device ---------------------------------------------------------------------------------------------
 
+StageMask Bindings::LoseSurfaces() {
+    ++surfacePlace;
+    StageMask withOwn = 0;
+    for (uint32_t i = 0; i < kGraphicsStages; ++i) {
+        const BindingTable& table = stages[i].table;
+        if (table[kImmediateConstantsIndex] | table[kInterfaceDataIndex] | table[kToolBufferIndex]) withOwn |= 1u << i;
+    }
+    // The pixel stage's program brings the system routine's data for all of them.
+    if (At(Stage::Vertex).table[kNullTargetIndex] != 0) withOwn |= MaskOf(Stage::Pixel);
+    for (StageBindings& stage : stages) {
+        stage.table.Clear();
+        stage.changedConstants = kAllConstantSlots;
+    }
+    return withOwn;
+}
+
+void Bindings::DoubtConstants() {
+    for (StageBindings& stage : stages) stage.unreadyConstants = kAllConstantSlots;
+    unreadyStages = kAllGraphicsStages;
+}
+
 void SetTableEntry(Device& device, Stage stage, uint32_t index, uint32_t surfaceState) {
     BindingTable& table = device.bindings.At(stage).table;
     if (table[index] == surfaceState) return;
@@ -136,18 +163,10 @@ void SetTableReach(Device& device, Stage stage, TableBlocks blocks) {
     if (table.IsBehind()) device.marks.bindingTableDirty |= MaskOf(stage);
 }
 
-SpaceNeed BindingTableNeed(const Device& device, StageMask stages) {
-    SpaceNeed need{.commands = kBarrierBytes};
-    ForEachStage(stages & device.marks.bindingTableDirty,
-                 [&](Stage stage) { need += device.bindings.At(stage).table.Need(device, stage); });
+SpaceNeed BindingTableNeed(const Device& device, Stage stage) {
+    SpaceNeed need = device.bindings.At(stage).table.Need(device, stage);
+    need.commands += kBarrierBytes;
     return need;
-}
-
-void EmitBindingTables(Device& device, StageMask stages) {
-    const StageMask due = stages & device.marks.bindingTableDirty;
-    ForEachStage(due, [&](Stage stage) { device.bindings.At(stage).table.Emit(device, stage); });
-    device.marks.bindingTableDirty &= ~due;
-    if (kFamily == Family::Kin11 && due & MaskOf(Stage::Pixel)) FlushTargetStateCache(device);
 }
 
 }  // namespace CORE

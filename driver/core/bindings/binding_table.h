@@ -27,10 +27,18 @@ public:
         changed_[index / 16] |= 1u << index % 16;
         known_ &= ~(1u << index / 16);
     }
+    // The same for entries that begin a block.
+    template <uint32_t First>
+    void SetInBlock(uint32_t index, uint32_t surfaceState) {
+        static_assert(First % 16 == 0);
+        entries_[First + index] = surfaceState;
+        changed_[First / 16] |= 1u << index;
+        known_ &= ~(1u << First / 16);
+    }
     uint32_t operator[](uint32_t index) const { return entries_[index]; }
 
     // Blocks that the stage's program can't reach need not be where the GPU reads them.
-    void SetReach(TableBlocks blocks) { reached_ = blocks; }
+    void SetReach(TableBlocks blocks);
     bool IsBehind() const { return reached_ & ~known_; }
 
     // The surface states are gone.
@@ -39,7 +47,7 @@ public:
     // An internal pass has used the first entries of the table that the GPU keeps.
     void NoteOverwritten(uint32_t entries);
 
-    // Points the stage to the table. The need is that of the same moment.
+    // Points the stage to the table. The need is always the same.
     SpaceNeed Need(const Device& device, Stage stage) const;
     void Emit(Device& device, Stage stage);
 
@@ -54,7 +62,8 @@ private:
     std::array<uint16_t, kEntries / 16> changed_{};  // since the last edits: entries of each block, one bit each
     TableBlocks cleared_ = 0;                        // before the edits
     TableBlocks reached_ = kAllBlocks;               // by the stage's program
-    TableBlocks known_ = 0;                          // to the GPU
+    uint32_t reachBegin_ = 0, reachBytes_ = sizeof entries_;  // of the table, from the first block on that it reaches
+    TableBlocks known_ = 0;                                   // to the GPU
 };
 
 // Leads an entry to a surface state, or with 0 to none. The next draw that can reach it brings the GPU the table.
@@ -63,10 +72,8 @@ void SetTableEntry(Device& device, Stage stage, uint32_t index, uint32_t surface
 // For whoever binds a program that reaches no entries but those of these blocks. Until then it is all of them.
 void SetTableReach(Device& device, Stage stage, TableBlocks blocks);
 
-// For each draw, once everything is bound: points these stages to their tables, as far as those have changed. The need
-// is that of the same moment.
-SpaceNeed BindingTableNeed(const Device& device, StageMask stages);
-void EmitBindingTables(Device& device, StageMask stages);
+// To point a stage to its table.
+SpaceNeed BindingTableNeed(const Device& device, Stage stage);
 
 // For internal passes, which have small tables of their own: in memory, or edited into the one that the GPU keeps.
 inline constexpr uint32_t kPassTableBytes = 768;                      // in whichever heap it lies

@@ -4,6 +4,7 @@
 #include "ddi/resource_records.h"
 #include "driver/core/bindings/binding_table.h"
 #include "driver/core/bindings/push_constants.h"
+#include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/records/sampler.h"
 #include "driver/core/hardware/records/uav_parameters.h"
 
@@ -13,6 +14,7 @@ class KnownBindings;
 struct GpuAllocation;
 
 inline constexpr uint32_t kConstantBufferSlots = 15;  // 14 of the application's
+inline constexpr uint32_t kAllConstantSlots = (1u << kConstantBufferSlots) - 1;
 inline constexpr uint32_t kResourceSlots = 128;
 inline constexpr uint32_t kSamplerSlots = 16;
 inline constexpr uint32_t kUavSlots = 64;
@@ -34,12 +36,20 @@ struct SamplerSlot {
 };
 
 struct StageBindings {
+    D3D10DDI_HSHADER shader;         // as the application has set it, whatever draws have made of it since,
+    bool hasClassInstances = false;  // and whether with class instances, which only the runtime keeps
+
     BindingTable table;
     PushedConstants pushed;
-    std::array<BoundConstants, kConstantBufferSlots> constants;
+    std::array<BoundConstants, kConstantBufferSlots + 1> constants;  // programs can name one more, which is never bound
+    uint32_t usedConstants = kAllConstantSlots;                      // slots that the program reads
+    uint32_t changedConstants = 0;  // slots, since a draw, or the choice of a compute program, has seen them
+
+    uint32_t unreadyConstants = kAllConstantSlots;  // slots whose buffers may have something to wait for
+
     std::array<SamplerSlot, kSamplerSlots> samplers;
-    uint32_t changedConstants = 0;  // slots, since whoever chooses the compute program has looked
-    KnownBindings* known = nullptr;  // not null: programs are chosen for the samplers and views, so it wants to see them
+    uint32_t boundSamplers = 0;      // slots
+    KnownBindings* known = nullptr;  // not null: wants to see samplers and views, since programs are chosen for them
 };
 
 struct BoundOutputs {
@@ -61,9 +71,19 @@ struct Bindings {
     std::array<StageBindings, kStages> stages;
     BoundOutputs outputs;
     std::array<UavParameters, kUavSlots> uavParameters;
+    uint32_t surfacePlace = 1;  // another one whenever the surface states in the batch are out of reach
+    StageMask unreadyStages = kAllGraphicsStages;  // those that may read unready constants
+    SpaceNeed needOfDraws;          // for what they bring of all this; empty until one works it out for its programs
+    uint64_t vertexFetchBatch = 0;  // the last one that has dropped the vertices of those before (Kin9)
 
     StageBindings& At(Stage stage) { return stages[static_cast<size_t>(stage)]; }
     const StageBindings& At(Stage stage) const { return stages[static_cast<size_t>(stage)]; }
+
+    // Answers which stages have programs that brought surfaces of their own.
+    StageMask LoseSurfaces();
+
+    // What a refused batch was to write into constant buffers may be owed to them again.
+    void DoubtConstants();
 };
 
 }  // namespace CORE

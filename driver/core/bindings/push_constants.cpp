@@ -12,19 +12,17 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <optional>
 
 namespace CORE {
 namespace {
 
-constexpr uint32_t kVectorBytes = 16;
 constexpr uint32_t kGatherAlignment = 64;
 
 constexpr uint32_t RegistersFor(size_t bytes) {
     return static_cast<uint32_t>((bytes + kConstantRegisterBytes - 1) / kConstantRegisterBytes);
 }
 uint32_t VectorRegisters(const PushedConstants& pushed) {
-    return RegistersFor(pushed.vectors.size() * kVectorBytes);
+    return RegistersFor(pushed.VectorBytes());
 }
 uint32_t OwnRegisters(const PushedConstants& pushed) {
     return (pushed.driverCount != 0) + RegistersFor(pushed.own.size_bytes());
@@ -35,56 +33,33 @@ uint32_t TableBytes(const PushedConstants& pushed) {
     return RegistersFor(std::popcount(pushed.describedUavs) * kRow) * kConstantRegisterBytes;
 }
 
-Resource* BufferAt(const StageBindings& bindings, uint32_t slot) {
-    return slot < kConstantBufferSlots ? ResourceFrom(bindings.constants[slot].hBuffer) : nullptr;
-}
-template <class Visitor>
-void ForEachBuffer(const StageBindings& bindings, uint32_t slots, Visitor visit) {
-    for (; slots != 0; slots &= slots - 1)
-        if (Resource* const buffer = BufferAt(bindings, std::countr_zero(slots))) visit(*buffer);
-}
-
 // --- copied by the CPU -----------------------------------------------------------------------------------------------
 
-// Neighbours come from the same buffer. What is not bound, or lies behind the end, is 0.
-class BoundVectors {
-public:
-    BoundVectors(Device& device, const StageBindings& bindings) : device_(device), bindings_(bindings) {}
+void CopyBytes(std::byte* to, const std::byte* from, uint32_t bytes) {
+    CopyDwords(reinterpret_cast<uint32_t*>(to), reinterpret_cast<const uint32_t*>(from), bytes / sizeof(uint32_t));
+}
 
-    std::array<uint32_t, 4> operator[](PushedVector vector) {
-        if (vector.slot != slot_) Open(vector.slot);
-        std::array<uint32_t, 4> value{};
-        const uint32_t offset = vector.vector * kVectorBytes;
-        if (offset < size_) std::memcpy(value.data(), bytes_ + offset, sizeof value);
-        return value;
+// Of what is not bound, or not there for the CPU, or lies behind the end. The latter is 0.
+[[gnu::noinline]] void CopyWhatIsThere(Device& device, std::byte* to, const ConstantPiece& piece,
+                                       const BoundConstants& bound) {
+    CpuMapping mapping;
+    Resource* const buffer = ResourceFrom(bound.hBuffer);
+    uint32_t there = piece.offset < bound.size ? std::min(piece.size, bound.size - piece.offset) : 0;
+    if (!buffer || Failed(mapping.Lock(device, LockFlags::Read | LockFlags::IgnoreSync, buffer->main))) there = 0;
+    if (there != 0) CopyBytes(to, mapping.Bytes() + buffer->currentOffset + bound.offset + piece.offset, there);
+    std::memset(to + there, 0, piece.size - there);
+}
+
+void CopyVectors(Device& device, const StageBindings& bindings, std::byte* to) {
+    for (const ConstantPiece& piece : bindings.pushed.pieces->pieces) {
+        const BoundConstants& bound = bindings.constants[piece.slot];
+        const Resource* const buffer = ResourceFrom(bound.hBuffer);
+        if (buffer && buffer->main.cpuAddress && piece.offset + piece.size <= bound.size) [[likely]]
+            CopyBytes(to, buffer->main.cpuAddress + buffer->currentOffset + bound.offset + piece.offset, piece.size);
+        else
+            CopyWhatIsThere(device, to, piece, bound);
+        to += piece.size;
     }
-
-private:
-    void Open(uint32_t slot) {
-        slot_ = slot;
-        size_ = 0;
-        Resource* const buffer = BufferAt(bindings_, slot);
-        if (!buffer) return;
-        if (!buffer->main.cpuAddress) [[unlikely]] {
-            mapping_.emplace();
-            if (Failed(mapping_->Lock(device_, LockFlags::Read | LockFlags::IgnoreSync, buffer->main))) return;
-        }
-        bytes_ = buffer->main.cpuAddress + buffer->currentOffset + bindings_.constants[slot].offset;
-        size_ = bindings_.constants[slot].size;
-    }
-
-    Device& device_;
-    const StageBindings& bindings_;
-    uint32_t slot_ = ~0u;
-    std::optional<CpuMapping> mapping_;
-    const std::byte* bytes_ = nullptr;
-    uint32_t size_ = 0;
-};
-
-uint32_t* CopyVectors(Device& device, const StageBindings& bindings, uint32_t* next) {
-    BoundVectors bound(device, bindings);
-    for (const PushedVector vector : bindings.pushed.vectors) StoreDwords(std::exchange(next, next + 4), bound[vector]);
-    return next;
 }
 
 // --- gathered by the GPU ---------------------------------------------------------------------------------------------
@@ -93,8 +68,10 @@ uint32_t* CopyVectors(Device& device, const StageBindings& bindings, uint32_t* n
 void RestartStreamer(Device& device, const StageBindings& bindings, uint32_t slots) {
     if constexpr (kFamily != Family::Kin9) return;
     bool isWritten = false;
-    ForEachBuffer(bindings, slots,
-                  [&](Resource& buffer) { isWritten |= buffer.main.lastWriteFence == device.commands.batchFence; });
+    for (; slots != 0; slots &= slots - 1) {
+        const Resource* const buffer = ResourceFrom(bindings.constants[std::countr_zero(slots)].hBuffer);
+        isWritten |= buffer && buffer->main.lastWriteFence == device.commands.batchFence;
+    }
     if (!isWritten) return;
     EmitBarrier(device, Barrier::CsStall);
     device.commands.stream.Write(MiRsControl{false}, MiRsControl{true});
@@ -107,7 +84,7 @@ PushConstants::Buffer Gather(Device& device, Stage stage, const StageBindings& b
         commands.stream.Write(GatherConstants{stage});
         return {};
     }
-    const uint32_t slots = bindings.pushed.vectorSlots;
+    const uint32_t slots = bindings.pushed.VectorSlots();
     const uint32_t registers = VectorRegisters(bindings.pushed);
     const uint32_t place = commands.gatherPool.Take(registers * kConstantRegisterBytes, kGatherAlignment).offset;
     RestartStreamer(device, bindings, slots);
@@ -132,7 +109,7 @@ PushConstants::Buffer CopyConstants(Device& device, const StageBindings& binding
     if (pushed.driverCount != 0) StoreDwords(std::exchange(next, next + pushed.driver.size()), pushed.driver);
     CopyDwords(next, pushed.own.data(), pushed.own.size());
     next += RegistersFor(pushed.own.size_bytes()) * kConstantRegisterBytes / sizeof *next;
-    if (withVectors) CopyVectors(device, bindings, next);
+    if (withVectors && pushed.pieces) CopyVectors(device, bindings, reinterpret_cast<std::byte*>(next));
     return {space.offset, registers};
 }
 
@@ -155,7 +132,7 @@ PushConstants::Buffer OneEmptyRegister(Device& device) {
     return {space.offset, 1};
 }
 
-void EmitFor(Device& device, Stage stage) {
+[[gnu::noinline]] void EmitAllKinds(Device& device, Stage stage) {
     const StageBindings& bindings = device.bindings.At(stage);
     const bool isGathered = device.traits.GathersConstants();
     PushConstants constants{.stage = stage, .memoryControl = MemoryControl(device, MemoryUsage::PushConstants)};
@@ -169,41 +146,29 @@ void EmitFor(Device& device, Stage stage) {
 
 }  // namespace
 
-// --- all stages ------------------------------------------------------------------------------------------------------
-
-HRESULT PreparePushConstants(Device& device) {
-    if (device.traits.GathersConstants()) return S_OK;
-    HRESULT hr = S_OK;
-    ForEachStage(device.marks.cbRangesDirty & kAllGraphicsStages, [&](Stage stage) {
-        const StageBindings& bindings = device.bindings.At(stage);
-        ForEachBuffer(bindings, bindings.pushed.vectorSlots, [&](Resource& buffer) {
-            if (!IsPending(device, buffer.main.lastWriteFence)) return;
-            CpuMapping mapping;
-            if (const HRESULT failure = mapping.Lock(device, LockFlags::Read, buffer.main); Failed(failure))
-                hr = failure;
-        });
-    });
-    return hr;
+// Most programs want nothing but vectors.
+[[gnu::noinline]] void EmitPushConstants(Device& device, Stage stage) {
+    const StageBindings& bindings = device.bindings.At(stage);
+    const uint32_t registers = VectorRegisters(bindings.pushed);
+    if (!bindings.pushed.areOnlyCopied) return EmitAllKinds(device, stage);
+    CommandBuffer& commands = device.commands;
+    if (registers == 0)
+        return commands.stream.Write(PushConstants{stage, MemoryControl(device, MemoryUsage::PushConstants)});
+    const HeapSpace space = commands.dynamicHeap.Take(registers * kConstantRegisterBytes, kConstantRegisterBytes);
+    CopyVectors(device, bindings, space.cpu);
+    commands.stream.Write(PushConstants{
+        stage, MemoryControl(device, MemoryUsage::PushConstants), {PushConstants::Buffer{space.offset, registers}}});
 }
 
-SpaceNeed PushConstantNeed(const Device& device) {
+SpaceNeed PushConstantNeed(const Device& device, Stage stage) {
     constexpr uint32_t kFixedCommands =
         SizeOf<PushConstants, GatherConstants, GatherEntries, MiRsControl, MiRsControl> + kBarrierBytes;
-    uint32_t commands = 0, own = 0, vectors = 0;
-    ForEachStage(device.marks.DueConstants(), [&](Stage stage) {
-        const PushedConstants& pushed = device.bindings.At(stage).pushed;
-        commands += kFixedCommands + static_cast<uint32_t>(pushed.vectors.size_bytes());
-        own += (OwnRegisters(pushed) + 4) * kConstantRegisterBytes + TableBytes(pushed);
-        vectors += VectorRegisters(pushed) * kConstantRegisterBytes + kGatherAlignment;
-    });
-    return {.commands = commands, .dynamic = own + vectors, .gathered = device.traits.GathersConstants() ? vectors : 0};
-}
-
-void EmitPushConstants(Device& device) {
-    const StageMask due = device.marks.DueConstants();
-    ForEachStage(due, [&](Stage stage) { EmitFor(device, stage); });
-    device.marks.cbRangesDirty &= ~due;
-    device.marks.driverConstantsDirty &= ~due;
+    const PushedConstants& pushed = device.bindings.At(stage).pushed;
+    const uint32_t own = (OwnRegisters(pushed) + 4) * kConstantRegisterBytes + TableBytes(pushed);
+    const uint32_t vectors = VectorRegisters(pushed) * kConstantRegisterBytes + kGatherAlignment;
+    return {.commands = kFixedCommands + static_cast<uint32_t>(pushed.vectors.size_bytes()),
+            .dynamic = own + vectors,
+            .gathered = device.traits.GathersConstants() ? vectors : 0};
 }
 
 }  // namespace CORE

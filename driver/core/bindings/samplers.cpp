@@ -25,9 +25,8 @@ SamplerSlot SlotWith(const SamplerState* sampler) {
 using SamplerSlots = decltype(StageBindings::samplers);
 
 // Up to the highest in use: a call that sets one slot keeps the others.
-std::span<const SamplerSlot> TableOf(const SamplerSlots& samplers) {
-    const auto last = std::ranges::find_if(samplers.rbegin(), samplers.rend(), &SamplerSlot::isBound);
-    const auto count = static_cast<uint32_t>(samplers.rend() - last);
+std::span<const SamplerSlot> TableOf(const SamplerSlots& samplers, uint32_t boundSlots) {
+    const auto count = static_cast<uint32_t>(std::bit_width(boundSlots));
     return {samplers.data(), RoundUp(std::max(count, 1u), kSamplersInGroup)};
 }
 
@@ -56,15 +55,19 @@ using Samplers = std::span<const D3D10DDI_HSAMPLER>;
 
 StageBindings& Bind(Device& device, Stage stage, uint32_t firstSlot, Samplers samplers) {
     StageBindings& bindings = device.bindings.At(stage);
-    for (uint32_t i = 0; i < samplers.size(); ++i)
-        bindings.samplers[firstSlot + i] = SlotWith(SamplerFrom(samplers[i]));
+    for (uint32_t i = 0, slot = firstSlot; i < samplers.size(); ++i, ++slot) {
+        bindings.samplers[slot] = SlotWith(SamplerFrom(samplers[i]));
+        bindings.boundSamplers &= ~(1u << slot);
+        bindings.boundSamplers |= uint32_t{bindings.samplers[slot].isBound} << slot;
+    }
     return bindings;
 }
 
 void SetSamplers(Device& device, Stage stage, uint32_t firstSlot, Samplers samplers) {
     const StageBindings& bindings = Bind(device, stage, firstSlot, samplers);
     if (Failed(BeginGraphicsCall(device, kNeed))) return;
-    const uint32_t table = WriteTable(device.commands.dynamicHeap, stage, TableOf(bindings.samplers));
+    const uint32_t table =
+        WriteTable(device.commands.dynamicHeap, stage, TableOf(bindings.samplers, bindings.boundSamplers));
     device.commands.stream.Write(SamplerStatePointers{stage, table});
     device.marks.Sent(TraitsOf(stage).samplers);
     if (bindings.known) [[unlikely]]
@@ -90,11 +93,12 @@ SamplerSlots ForIntegers(SamplerSlots samplers) {
 
 void WriteComputeSamplers(Device& device) {
     if (!BeginComputeCall(device, kNeed)) return;
+    const StageBindings& bindings = device.bindings.At(Stage::Compute);
     const auto write = [&](const SamplerSlots& samplers) {
-        device.compute.samplerTable = WriteTable(device.commands.dynamicHeap, Stage::Compute, TableOf(samplers));
+        device.compute.samplerTable =
+            WriteTable(device.commands.dynamicHeap, Stage::Compute, TableOf(samplers, bindings.boundSamplers));
     };
-    const SamplerSlots& samplers = device.bindings.At(Stage::Compute).samplers;
-    device.compute.integers.none() ? write(samplers) : write(ForIntegers(samplers));
+    device.compute.integers.none() ? write(bindings.samplers) : write(ForIntegers(bindings.samplers));
 }
 
 #define SET_SAMPLERS(prefix, stage)                                                                                   \

@@ -13,13 +13,6 @@
 
 namespace CORE {
 
-// Taken by halves, one of which is empty in the mask of a single group, so that a 32-bit test is enough.
-constexpr bool IsAnyMarked(StateMask marked, StateMask groups) {
-    constexpr uint32_t kHalf = 32;
-    return (static_cast<uint32_t>(marked) & static_cast<uint32_t>(groups)) != 0 ||
-           (static_cast<uint32_t>(marked >> kHalf) & static_cast<uint32_t>(groups >> kHalf)) != 0;
-}
-
 // Leaves the work to the next draw if that has to do it anyway. While compute work is recorded it always is, so that
 // the recording goes on. State of the compute stage is set only when that is replayed.
 [[gnu::always_inline]] inline bool LeaveToDraw(Device& device, StateGroup group) {

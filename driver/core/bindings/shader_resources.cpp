@@ -15,7 +15,7 @@ namespace {
 using Views = std::span<const D3D10DDI_HSHADERRESOURCEVIEW>;
 
 // What is owed to the resources may be drawn, so it comes before anything is bound.
-[[gnu::always_inline]] inline void PrepareToRead(Device& device, Views views, StateMask group) {
+void PrepareToRead(Device& device, Views views, StateMask group) {
     for (const auto handle : views) {
         auto* const view = LivingView<ShaderResourceView>(handle);
         if (!view) continue;
@@ -25,24 +25,74 @@ using Views = std::span<const D3D10DDI_HSHADERRESOURCEVIEW>;
     }
 }
 
-[[gnu::always_inline]] inline uint32_t PutSurfaceState(Device& device, ShaderResourceView& view) {
+uint32_t PutSurfaceState(Device& device, ShaderResourceView& view) {
     const SurfaceState& state = RelocateView(device, view, false);
+    view.surfaceAddress = 0;  // the state may say more than that of a plain one
     FlushWrites(device, *view.memory);
     TrackSurfaceFormatChange(device, *ResourceFrom(view.hResource), state.Format());
     return AllocSurfaceState(device, state);
 }
 
-template <Stage stage>
-void SetShaderResources(Device& device, uint32_t firstSlot, Views views) {
-    constexpr StateGroup group = TraitsOf(stage).resources;
-    if (LeaveToDraw(device, group)) return;
+// Most resources are textures that nobody writes. Reading them takes a surface state and nothing else: no clear or copy
+// can wait for them, no surface lies beside them, and what was written is in their memory.
+[[gnu::always_inline]] inline bool IsPlain(const Resource& resource, const View& view) {
+    return !resource.waitingCopy && !resource.waitingClear && !resource.depth && !resource.auxRecord &&
+           &resource == view.cachedResource && !view.memory->isInWriteCaches &&
+           resource.surfaceState.Get<surface::kMinimumLod>() == 0;
+}
 
+// The one that the batch has already, if a view was bound before.
+[[gnu::always_inline]] inline uint32_t PutPlainSurfaceState(Device& device, ShaderResourceView& view,
+                                                            Resource& resource) {
+    GpuAllocation& memory = *view.memory;
+    ReferenceAllocation(device, memory, false);
+    TrackSurfaceFormatChange(device, resource, view.surfaceState.Format());
+    const GpuAddress address = AddressOf(memory, resource.currentOffset + view.offset);
+    const uint32_t place = device.bindings.surfacePlace;
+    if (view.surfaceAddress != address) [[unlikely]] {
+        view.surfaceState.SetAddress(address);
+        view.surfaceState.Set<surface::kMinimumLod>(0);
+        view.surfaceAddress = address;
+    } else if (view.surfacePlace == place) {
+        return view.surface;
+    }
+    view.surfacePlace = place;
+    return view.surface = AllocSurfaceState(device, view.surfaceState);
+}
+
+// False when there is more to do for it. The caller has made room.
+template <Stage stage>
+[[gnu::always_inline]] inline bool BindPlain(Device& device, uint32_t slot, D3D10DDI_HSHADERRESOURCEVIEW handle) {
+    uint32_t surface = 0;
+    if (auto* const view = LivingView<ShaderResourceView>(handle)) {
+        Resource& resource = *ResourceFrom(view->hResource);
+        if (!IsPlain(resource, *view)) return false;
+        resource.boundMask |= AllOf(TraitsOf(stage).resources);
+        surface = PutPlainSurfaceState(device, *view, resource);
+    }
+    SetTableEntry(device, stage, kFirstResourceIndex + slot, surface);
+    return true;
+}
+
+template <Stage stage>
+[[gnu::noinline]] void BindAny(Device& device, uint32_t firstSlot, Views views) {
+    constexpr StateGroup group = TraitsOf(stage).resources;
     PrepareToRead(device, views, AllOf(group));
     if (!MakeRoomToBind(device, group, SurfacesNeed(views.size()))) return;
     for (uint32_t i = 0; i < views.size(); ++i) {
         auto* const view = LivingView<ShaderResourceView>(views[i]);
         SetTableEntry(device, stage, kFirstResourceIndex + firstSlot + i, view ? PutSurfaceState(device, *view) : 0);
     }
+    device.marks.Sent(group);
+}
+
+template <Stage stage>
+void SetShaderResources(Device& device, uint32_t firstSlot, Views views) {
+    constexpr StateGroup group = TraitsOf(stage).resources;
+    if (LeaveToDraw(device, group) || !MakeRoomToBind(device, group, SurfacesNeed(views.size()))) return;
+    for (uint32_t i = 0; i < views.size(); ++i)
+        if (!BindPlain<stage>(device, firstSlot + i, views[i]))
+            return BindAny<stage>(device, firstSlot + i, views.subspan(i));
     device.marks.Sent(group);
 }
 

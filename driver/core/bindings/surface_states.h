@@ -30,6 +30,19 @@ inline uint32_t AllocSurfaceState(Device& device, const SurfaceState& state) {
     return space.offset;
 }
 
+// The same for a surface whose address may be another one each time.
+[[gnu::always_inline]] inline uint32_t AllocSurfaceState(Device& device, const SurfaceState& state,
+                                                         GpuAddress address) {
+    constexpr size_t kAddressAt = 8, kBehind = kAddressAt + 2;
+    const uint64_t qword = SurfaceState::EncodeAddress(address);
+    const HeapSpace space = device.commands.surfaceHeap.Take(sizeof state, sizeof state);
+    auto* const to = reinterpret_cast<uint32_t*>(space.cpu);
+    std::memcpy(to, state.dwords.data(), kAddressAt * sizeof *to);
+    StoreDwords(to + kAddressAt, std::array{LowHalf(qword), HighHalf(qword)});
+    std::memcpy(to + kBehind, &state.dwords[kBehind], sizeof state - kBehind * sizeof *to);
+    return space.offset;
+}
+
 // The commands that set the view's surfaces, or that there are none.
 struct DepthStencilSurfaces {
     DepthBuffer depth;

@@ -1,3 +1,4 @@
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
@@ -13,50 +14,86 @@ namespace {
 
 constexpr uint32_t kSlots = 32;
 
-VertexBuffer Use(Device& device, Resource& buffer, uint32_t slot, uint32_t stride, uint32_t offset) {
+template <size_t Count = std::dynamic_extent>
+using Buffers = std::span<const D3D10DDI_HRESOURCE, Count>;
+
+// Carries out what waits for the buffers. Says whether the GPU may have written some of late.
+template <size_t Count>
+[[gnu::always_inline]] inline bool Prepare(Device& device, Buffers<Count> buffers) {
+    ReplayRecordedCalls(device);
+    bool areWritten = false;
+    for (const D3D10DDI_HRESOURCE handle : buffers) {
+        Resource* const buffer = ResourceFrom(handle);
+        if (!buffer) continue;
+        PrepareResourceForUse(device, *buffer);
+        areWritten |= buffer->main.isInWriteCaches;
+    }
+    return areWritten;
+}
+
+[[gnu::noinline]] void FlushWritesTo(Device& device, Buffers<> buffers) {
+    for (const D3D10DDI_HRESOURCE handle : buffers)
+        if (Resource* const buffer = ResourceFrom(handle)) FlushWrites(device, buffer->main);
+}
+
+// Once a batch is enough: what the CPU writes is there before the batch runs, and FlushWrites looks after the GPU.
+void ForgetOldVertices(Device& device) {
+    const uint64_t batch = device.commands.batchFence;
+    if (std::exchange(device.bindings.vertexFetchBatch, batch) != batch)
+        EmitBarrier(device, Barrier::VertexFetchInvalidate);
+}
+
+void NoteDrawAutoSource(PipelineFacts& facts, D3D10DDI_HRESOURCE handle, uint32_t stride, uint32_t offset) {
+    const Resource* const buffer = ResourceFrom(handle);
+    facts.drawAutoSource = {};
+    if (!buffer || !buffer->desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT)) [[likely]]
+        return;
+    facts.drawAutoSource = handle;
+    facts.drawAutoOffset = offset;
+    facts.drawAutoStride = stride;
+}
+
+[[gnu::always_inline]] inline VertexBuffer Use(Device& device, Resource& buffer, uint32_t slot, uint32_t stride,
+                                               uint32_t offset) {
     ReferenceAllocation(device, buffer.main, false);
     buffer.boundMask |= AllOf(StateGroup::VertexBuffers);
     const uint32_t size = buffer.desc.ByteSize();
     return {.index = slot,
             .memoryControl = MemoryControl(device, buffer.main, MemoryUsage::VertexBuffer),
             .stride = stride,
-            .address = AddressOf(buffer.main, uint64_t{buffer.currentOffset} + offset),
+            .address = AddressOf(buffer.main, buffer.currentOffset + uint64_t{offset}),
             .size = offset < size ? size - offset : 0};
+}
+
+template <size_t Count>
+[[gnu::always_inline]] inline void SetBuffers(Device& device, uint32_t startSlot, Buffers<Count> buffers,
+                                              const UINT* strides, const UINT* offsets) {
+    constexpr SpaceNeed kNeed{.commands = 3 * kBarrierBytes + SizeOf<VertexBuffers> + kSlots * SizeOf<VertexBuffer>};
+    const bool areWritten = Prepare(device, buffers);
+    if (Failed(BeginGraphicsCall(device, kNeed))) return;
+    device.marks.Sent(StateGroup::VertexBuffers);
+    if (buffers.empty()) return;
+
+    if (areWritten) FlushWritesTo(device, buffers);
+    if constexpr (kFamily == Family::Kin9) ForgetOldVertices(device);
+    if (startSlot == 0) NoteDrawAutoSource(device.facts, buffers[0], strides[0], offsets[0]);
+    device.commands.stream.WriteList(VertexBuffers{buffers.size()}, buffers.size(), [&](uint32_t i) {
+        Resource* const buffer = ResourceFrom(buffers[i]);
+        return buffer ? Use(device, *buffer, startSlot + i, strides[i], offsets[i])
+                      : VertexBuffer{.index = startSlot + i};
+    });
 }
 
 }  // namespace
 
+// Most applications set one at a time.
 void DDI_CALL IaSetVertexBuffers(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,
                                  const D3D10DDI_HRESOURCE* phBuffers, const UINT* pStrides, const UINT* pOffsets) {
-    constexpr SpaceNeed kNeed{.commands = 3 * kBarrierBytes + SizeOf<VertexBuffers> + kSlots * SizeOf<VertexBuffer>};
     Device& device = DeviceFrom(hDevice);
+    if (count == 1 && startSlot < kSlots) [[likely]]
+        return SetBuffers(device, startSlot, Buffers<1>(phBuffers, 1), pStrides, pOffsets);
     startSlot = std::min(startSlot, kSlots);
-    const std::span buffers(phBuffers, std::min(count, kSlots - startSlot));
-    for (const D3D10DDI_HRESOURCE handle : buffers) {
-        if (Resource* const buffer = ResourceFrom(handle)) PrepareResourceForUse(device, *buffer);
-    }
-    if (Failed(BeginGraphicsCall(device, kNeed))) return;
-
-    if (startSlot == 0 && !buffers.empty()) {
-        const Resource* const first = ResourceFrom(buffers[0]);
-        const bool isStreamOutput = first && first->desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
-        device.facts.drawAutoSource = isStreamOutput ? buffers[0] : D3D10DDI_HRESOURCE{};
-        device.facts.drawAutoOffset = pOffsets[0];
-        device.facts.drawAutoStride = pStrides[0];
-    }
-    for (const D3D10DDI_HRESOURCE handle : buffers) {
-        if (Resource* const buffer = ResourceFrom(handle)) FlushWrites(device, buffer->main);
-    }
-    if (!buffers.empty()) {
-        if constexpr (kFamily == Family::Kin9) EmitBarrier(device, Barrier::VertexFetchInvalidate);
-        device.commands.stream.Write(VertexBuffers{buffers.size()});
-    }
-    for (uint32_t i = 0; i < buffers.size(); ++i) {
-        Resource* const buffer = ResourceFrom(buffers[i]);
-        device.commands.stream.Write(buffer ? Use(device, *buffer, startSlot + i, pStrides[i], pOffsets[i])
-                                            : VertexBuffer{.index = startSlot + i});
-    }
-    device.marks.Sent(StateGroup::VertexBuffers);
+    SetBuffers(device, startSlot, Buffers<>(phBuffers, std::min(count, kSlots - startSlot)), pStrides, pOffsets);
 }
 
 }  // namespace CORE

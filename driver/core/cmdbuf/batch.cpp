@@ -1,11 +1,13 @@
 #include "driver/core/cmdbuf/batch.h"
 
 #include "driver/core/bindings/bindings.h"
+#include "driver/core/bindings/constant_buffers.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/start_state.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/shaders/stages/program_choice.h"
 
 namespace CORE {
 
@@ -38,13 +40,14 @@ void StartBatch(Device& device) {
 
 void LoseState(Device& device, StateMask groups) {
     StateMarks& marks = device.marks;
-    marks.stateDirty |= groups;
     marks.bindingTableDirty = kAllStages;
-    for (StageBindings& stage : device.bindings.stages) stage.table.Clear();
     marks.flushedDuringRefresh = marks.refreshActive;
     device.commands.computeStateLost = true;
-    marks.stageDirty = kAllStages;
+    marks.stateDirty |= groups & ~kRememberedState;
+    marks.stageDirty |= device.bindings.LoseSurfaces();
     if (groups != kAllState) return;
+    marks.stateDirty |= UnsettledShaders(device);
+    marks.stageDirty = kAllStages;
     marks.cbRangesDirty = kAllGraphicsStages;
     marks.driverConstantsDirty = kAllStages;
     marks.urbDirty = kAllGraphicsStages & ~MaskOf(Stage::Pixel);

@@ -12,20 +12,18 @@ namespace {
 constexpr size_t kMostSets = 8;
 
 constexpr HeapLimits kCommandLimits{
-    .firstSize = 0x8000, .maxSize = 0x20000, .keptFree = kKeptFreeCommands, .maxWindow = 0x20000, .growsByHalf = false};
+    .firstSize = 0x8000, .maxSize = 0x20000, .keptFree = kKeptFreeCommands, .maxWindow = 0x20000};
 constexpr HeapLimits kDynamicLimits{.firstSize = 0x8000, .maxSize = 0x20000, .keptFree = 4096, .maxWindow = 0x20000};
 constexpr HeapLimits kSurfaceLimits{.firstSize = 0x8000,
                                     .maxSize = 0x400000,
                                     .keptFree = 5120,
                                     .maxWindow = ByFamily(0x10000, 0x80000),
-                                    .leastWindow = 0x8000,
-                                    .growsByHalf = false};
+                                    .leastWindow = 0x8000};
 constexpr HeapLimits kTableLimits{.firstSize = 0x20000,
                                   .maxSize = ByFamily(0x200000, 0x800000),
                                   .keptFree = 4096,
                                   .maxWindow = ByFamily(0x20000, 0x80000),
-                                  .leastWindow = ByFamily(0x20000, 0x80000),
-                                  .growsByHalf = false};
+                                  .leastWindow = ByFamily(0x20000, 0x80000)};
 constexpr HeapLimits kGatherLimits{.firstSize = 0x8000, .maxSize = 0x100000, .keptFree = 4096, .maxWindow = 0x100000};
 constexpr HeapLimits kVertexLimits{.firstSize = 0x8000, .maxSize = 0x100000, .maxWindow = 0x100000};
 constexpr HeapLimits kInstructionLimits{.firstSize = 0x1000, .maxSize = 0x400000, .maxWindow = 0x400000};
@@ -42,7 +40,6 @@ void SetLimits(Device& device) {
     if (device.traits.EditsTables()) commands.surfaceHeap.limits.maxWindow = kSurfaceLimits.maxSize;
     if (device.traits.hardwareTables) {
         commands.bindingTablePool.limits.leastWindow = 2 * kTableLimits.keptFree;
-        commands.bindingTablePool.limits.growsByHalf = true;
         if (device.traits.gatherPool) commands.gatherPool.limits = kGatherLimits;
     }
     for (const HeapPlace& place : kHeaps) {
@@ -141,7 +138,7 @@ void RewindHeaps(Device& device) {
 
 void WantMore(StateHeap& heap, uint32_t need) {
     const uint32_t size = SizeOfMemory(*heap.memory);
-    const uint32_t grown = size + RoundUp(heap.limits.growsByHalf ? size / 2 : 1, kPage);
+    const uint32_t grown = size + RoundUp(size / 2, kPage);
     heap.nextSize = std::min(std::max(grown, RoundUp(need, kPage) + kHeapOverhead), heap.limits.maxSize);
 }
 

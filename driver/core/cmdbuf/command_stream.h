@@ -30,6 +30,17 @@ struct CommandStream {
         (StoreDwords(Take(commands.Dwords().size()), commands.Dwords()), ...);
     }
 
+    // A command that lists so many entries behind its head.
+    template <Encodable Head, class EntryAt>
+    [[gnu::always_inline]] void WriteList(const Head& head, uint32_t count, const EntryAt& entryAt) {
+        constexpr size_t kHead = sizeof(head.Dwords()) / sizeof(uint32_t);
+        constexpr size_t kEntry = sizeof(entryAt(0).Dwords()) / sizeof(uint32_t);
+        uint32_t* to = Take(kHead + count * kEntry);
+        StoreDwords(to, head.Dwords());
+        to += kHead;
+        for (uint32_t i = 0; i < count; ++i, to += kEntry) StoreDwords(to, entryAt(i).Dwords());
+    }
+
     // Dwords that a state object has ready: an array or a span.
     template <class Dwords>
     void WriteReady(const Dwords& dwords) {

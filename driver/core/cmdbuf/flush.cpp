@@ -1,6 +1,7 @@
 #include "driver/core/cmdbuf/flush.h"
 
 #include "driver/common/copy.h"
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
@@ -128,6 +129,7 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
         return hr;
     }
     StartBatch(device);
+    if (Failed(hr)) device.bindings.DoubtConstants();
     ReleasePassedMemory(device);
     return hr;
 }

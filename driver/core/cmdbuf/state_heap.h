@@ -20,7 +20,6 @@ struct HeapLimits {
     uint32_t keptFree = 0;     // with less than this left, a batch is as good as full
     uint32_t maxWindow = 0;    // as far as pointers into the heap reach
     uint32_t leastWindow = 0;  // what must be left of the memory for another window; 0: there is only one
-    bool growsByHalf = true;   // else by a page
 };
 
 struct StateHeap {

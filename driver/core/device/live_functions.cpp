@@ -49,8 +49,9 @@ struct Marking<group, void(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...)> {
     static void DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
         Device& device = DeviceFrom(hDevice);
         if constexpr (constexpr auto stage = StageWithShader(group); stage.has_value()) {
-            NoteShader(device, *stage, std::get<0>(std::tuple(arguments...)));
+            NoteShader(device, *stage, std::get<0>(std::tuple(arguments...)), sizeof...(arguments) > 1);
         }
+        if constexpr (group == StateGroup::InputLayout) device.live.NoteLayout(arguments...);
         device.marks.stateDirty |= MaskOf(group);
     }
 };
@@ -112,6 +113,11 @@ void LiveFunctions::Install(const RuntimeLink& runtime) {
 
 void LiveFunctions::Send(Device& device, StateGroup group) {
     const Rows rows = kRowsOfGroup[static_cast<size_t>(group)];
+    if (group == StateGroup::InputLayout) {
+        const auto set = reinterpret_cast<decltype(D3D11DDI_DEVICEFUNCS::pfnIaSetInputLayout)>(full_[rows.first]);
+        return set({&device}, layout_);
+    }
+    if (rows.count == 0) return ResendState(device, group);
     const Replacement full(device.runtime, rows, &full_[rows.first]);
     ResendState(device, group);
 }

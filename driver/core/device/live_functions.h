@@ -36,14 +36,18 @@ public:
     // Has the runtime send a stage's shader to other functions, which only choose its program.
     void Select(Device& device, Stage stage, const ShaderSetters& setters);
 
+    // What needs no other arguments to be set again goes without the runtime.
+    void NoteLayout(D3D10DDI_HELEMENTLAYOUT layout) { layout_ = layout; }
+
 private:
     static constexpr size_t kReplaced = 16;
     using Function = void (*)();
 
     std::array<Function, kReplaced> full_{};  // in the order of the replaced entries
+    D3D10DDI_HELEMENTLAYOUT layout_;
 };
 
 // For the folder that binds shaders: an application has set one, which the next draw will bind. Costs a few stores.
-void NoteShader(Device& device, Stage stage, D3D10DDI_HSHADER shader);
+void NoteShader(Device& device, Stage stage, D3D10DDI_HSHADER shader, bool withInstances);
 
 }  // namespace CORE

@@ -99,7 +99,23 @@ constexpr StateMask AllOf(StateGroup group) {
 static_assert(AllOf(StateGroup::PsResources) == MaskOf(StateGroup::PsResourcesSaved));
 static_assert(AllOf(StateGroup::PsSamplers) == MaskOf(StateGroup::PsSamplers));
 
+// Taken by halves, one of which is empty in the mask of a single group, so that a 32-bit test is enough.
+constexpr bool IsAnyMarked(StateMask marked, StateMask groups) {
+    constexpr uint32_t kHalf = 32;
+    return (static_cast<uint32_t>(marked) & static_cast<uint32_t>(groups)) != 0 ||
+           (static_cast<uint32_t>(marked >> kHalf) & static_cast<uint32_t>(groups >> kHalf)) != 0;
+}
+
 inline constexpr StateMask kAllState = 0x000FFFFF'3FFFFFFF;
+
+inline constexpr StateMask kShaderGroups = MaskOf(
+    {StateGroup::PsShader, StateGroup::VsShader, StateGroup::GsShader, StateGroup::HsShader, StateGroup::DsShader});
+inline constexpr StateMask kConstantsOfDraws = AllOf(StateGroup::PsConstants) | AllOf(StateGroup::VsConstants) |
+                                               AllOf(StateGroup::GsConstants) | AllOf(StateGroup::HsConstants) |
+                                               AllOf(StateGroup::DsConstants);
+
+// Draws remember what is set of these, and find out themselves what a batch lacks.
+inline constexpr StateMask kRememberedState = kShaderGroups | kConstantsOfDraws;
 
 // What points into the surface-state heap, and so goes with its window.
 inline constexpr StateMask kSurfaceBoundState = 0x000D4D34'2681A680;

@@ -1,5 +1,6 @@
 #include "driver/core/draw/validation.h"
 
+#include "driver/core/bindings/draw_bindings.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
@@ -18,7 +19,6 @@
 #include "kernel_driver/adapter_fields.h"
 
 #include <bit>
-#include <optional>
 
 namespace CORE {
 namespace {
@@ -63,32 +63,48 @@ constexpr uint32_t kDrawable = [] {
     return drawable;
 }();
 
-// Groups know what the ones before them have bound, so that few are sent twice. The programs are chosen already.
-std::optional<StateGroup> NextGroup(const Device& device) {
-    const StageMask stages = device.marks.stageDirty & kAllGraphicsStages;
-    if (stages) return kStageTraits[std::countr_zero(stages)].shader;
-    const StateMask marked = MarkedState(device);
-    if (!marked) return {};
-    return marked & AllOf(StateGroup::Outputs) ? StateGroup::Outputs : StateGroup(std::countr_zero(marked));
+// Half of the marks, since each 64-bit step takes several here.
+uint32_t HalfOf(StateMask marks, uint32_t half) {
+    return static_cast<uint32_t>(marks >> 32 * half);
 }
 
-bool IsDue(const Device& device, StateGroup group) {
-    return device.marks.stateDirty & AllOf(group) || NextGroup(device) == group;
+// Says whether the groups are in the batch now, or were lost again with their place. What one of them marks in its turn
+// is left for later.
+bool SendGroups(Device& device, StateMask marked) {
+    const uint64_t batch = device.commands.batchFence;
+    const StatePlace place = PlaceOfState(device);
+    for (uint32_t half = 0; half < 2; ++half) {
+        for (uint32_t left = HalfOf(marked, half); left != 0; left &= left - 1) {
+            device.live.Send(device, StateGroup(32 * half + std::countr_zero(left)));
+            const bool isMissing = HalfOf(device.marks.stateDirty, half) & left & -left;
+            if (isMissing && PlaceOfState(device) == place) return false;
+            if (device.commands.batchFence != batch) return true;
+        }
+    }
+    return true;
+}
+bool SendStages(Device& device, StageMask marked) {
+    const StatePlace place = PlaceOfState(device);
+    for (; marked != 0; marked &= marked - 1) {
+        BindShader(device, Stage{static_cast<uint8_t>(std::countr_zero(marked))});
+        if (device.marks.stageDirty & marked & -marked) return PlaceOfState(device) != place;
+    }
+    return true;
 }
 
-// Ends early when the batch goes away, with all that it had. After a failure, already reported, the group is still due.
+// Groups know what the ones before them have bound, so that few are sent twice. Ends early when the batch goes away,
+// with all that it had. On failure, already reported, what failed stays marked.
 [[gnu::noinline]] HRESULT SendMissingState(Device& device) {
+    constexpr StateMask kOutputs = AllOf(StateGroup::Outputs);
     const uint64_t batch = device.commands.batchFence;
     while (device.commands.batchFence == batch) {
-        if (device.marks.stateDirty & kShaderGroups) {
-            ChoosePrograms(device);
-            continue;
-        }
-        const std::optional<StateGroup> group = NextGroup(device);
-        if (!group) break;
-        const StatePlace place = PlaceOfState(device);
-        device.live.Send(device, *group);
-        if (IsDue(device, *group) && PlaceOfState(device) == place) return E_FAIL;
+        if (device.marks.stateDirty & kShaderGroups) ChoosePrograms(device);
+        const StageMask stages = device.marks.stageDirty & kAllGraphicsStages;
+        const StateMask marked = stages ? 0 : MarkedState(device);
+        if (!stages && !marked) break;
+        const bool isSent =
+            stages ? SendStages(device, stages) : SendGroups(device, marked & kOutputs ? kOutputs : marked);
+        if (!isSent) return E_FAIL;
     }
     return S_OK;
 }
@@ -98,15 +114,32 @@ bool IsDue(const Device& device, StateGroup group) {
 constexpr uint32_t kOwnBytes = kPrimitiveBytes + kVertexSpaceBytes + kPipelineSwitchBytes + SizeOf<HullStage> +
                                kBarrierBytes + kProfiledCallBytes + ByFamily(kModeBytes, 0u);
 
-StageMask DueTables(const Device& device) {
-    return device.marks.bindingTableDirty & device.shaders.on;
+// With what heaps keep free at least.
+void WorkOutNeed(Device& device) {
+    const CommandBuffer& commands = device.commands;
+    SpaceNeed need{.commands = kOwnBytes + kGraphicsStages * kNeedOfStageOff.commands};
+    ForEachStage(device.shaders.on, [&](Stage stage) { need += device.shaders.At(stage).program->needOfDraws; });
+    need.commands = std::max(need.commands, kKeptFreeCommands);
+    need.dynamic = std::max(need.dynamic, commands.dynamicHeap.limits.keptFree);
+    need.surfaces = std::max(need.surfaces, commands.surfaceHeap.limits.keptFree);
+    device.bindings.needOfDraws = need;
 }
 
-[[gnu::always_inline]] inline SpaceNeed OwnNeed(const Device& device) {
-    SpaceNeed need{.commands = kOwnBytes};
-    if (const StageMask due = DueTables(device)) need += BindingTableNeed(device, due);
-    if (device.marks.DueConstants()) need += PushConstantNeed(device);
-    return need;
+// Whether the draw can write all that it needs. Pools are left to EnsureSpace.
+bool IsReady(Device& device) {
+    const CommandBuffer& commands = device.commands;
+    const SpaceNeed& need = device.bindings.needOfDraws;
+    if (need.commands == 0) [[unlikely]]
+        WorkOutNeed(device);
+    return AreBindingsReady(device, device.shaders.on) && need.commands <= commands.stream.Room() &&
+           need.dynamic <= commands.dynamicHeap.Room() && need.surfaces <= commands.surfaceHeap.Room() &&
+           (need.tables | need.gathered) == 0 && commands.referencedBytes < commands.batchMemoryBudget;
+}
+
+// May lose what was sent.
+[[gnu::noinline]] HRESULT GetReady(Device& device) {
+    if (const HRESULT hr = PrepareBindings(device, device.shaders.on); Failed(hr)) return hr;
+    return EnsureSpace(device, device.bindings.needOfDraws);
 }
 
 // Whether the stencil test could spare pixels a shader that may drop some of them itself, and that gains by it.
@@ -121,8 +154,7 @@ bool WantsStencilOptimisation(const Device& device) {
 void WriteOwnState(Device& device) {
     ReturnTo3DPipeline(device);
     if (device.marks.urbDirty) DivideVertexSpace(device);
-    if (const StageMask due = DueTables(device)) EmitBindingTables(device, due);
-    if (device.marks.DueConstants()) EmitPushConstants(device);
+    EmitBindings(device, device.shaders.on);
     if constexpr (kFamily == Family::Kin9) SetStencilOptimisation(device, WantsStencilOptimisation(device));
     RepeatHullStage(device);
     if (device.shaders.writeUavs) EmitBarrier(device, Barrier::RenderTargetFlush);  // the draws before may write there
@@ -155,9 +187,10 @@ bool ValidateDrawState(Device& device, bool hasOneInstance) {
             if (IsStateMissing(device)) continue;
         }
         if (!(kDrawable >> device.shaders.on & 1)) return false;
-        if (device.marks.DueConstants() && Failed(PreparePushConstants(device))) return false;
-        if (Failed(EnsureSpace(device, OwnNeed(device)))) return false;
-        if (device.marks.stageDirty & kAllGraphicsStages) continue;  // as whatever loses state marks them
+        if (!IsReady(device)) {
+            if (Failed(GetReady(device))) return false;
+            if (IsStateMissing(device)) continue;
+        }
         WriteOwnState(device);
         return true;
     }
@@ -171,9 +204,8 @@ namespace {
 
 // Whether the GPU is about to run dry while a part of this batch is worth having.
 bool IsWantedEarly(const Device& device) {
-    constexpr uint32_t kWorthSubmitting = 0x4000;
     const CommandBuffer& commands = device.commands;
-    return commands.stream.Offset() > kWorthSubmitting &&
+    return commands.stream.Offset() > device.draws.early.WorthIn(device.frames.number) &&
            commands.lastSubmittedFence <= CompletedFence(device.memory) + 1 &&
            !(kFamily == Family::Kin11 && device.info.Has(adapter_info::kNoEarlySubmission));
 }
@@ -192,7 +224,7 @@ bool NeedsMoreEachTime(const Device& device) {
 
 // Everything that this draw needed is in the batch now.
 PlainDraws DrawsAfterThis(const Device& device) {
-    constexpr uint32_t kBetweenLooks = 1024;
+    constexpr uint32_t kBetweenLooks = 2048;
     if (NeedsMoreEachTime(device)) return {};
     const CommandStream& stream = device.commands.stream;
     return {.until = std::min(stream.next + kBetweenLooks / sizeof(uint32_t),
@@ -204,10 +236,12 @@ PlainDraws DrawsAfterThis(const Device& device) {
 
 void LookAfterBatch(Device& device) {
     const CommandBuffer& commands = device.commands;
-    if (commands.stream.Room() < kKeptFreeCommands || IsNearlyFull(commands))
+    if (commands.stream.Room() < kKeptFreeCommands || IsNearlyFull(commands)) {
         EnsureSpace(device, {.commands = 1, .dynamic = 1, .surfaces = 1});
-    else if (IsWantedEarly(device))
+    } else if (IsWantedEarly(device)) {
+        device.draws.early.Note(device.frames.number);
         FlushDevice(device);
+    }
 }
 
 void FinishDraw(Device& device) {

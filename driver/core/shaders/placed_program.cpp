@@ -139,6 +139,7 @@ HRESULT PlacePrograms(Device& device, std::span<const ProgramToPlace> programs, 
         place.program.memory = &memory;
         place.program.reachedBlocks = ReachOf(device, place.compiled);
         place.program.widthMode = WidthModeOf(place.program);
+        place.program.pushed = ConstantPieces(place.compiled.pushed);
         PrepareCommands(device, place.program);
     }
     return S_OK;

@@ -2,14 +2,17 @@
 #pragma once
 
 #include "companions/shader_compiler.h"
+#include "driver/core/cmdbuf/space.h"
 #include "driver/core/hardware/records/surface_state.h"
 #include "driver/core/memory/gpu_allocation.h"
+#include "driver/core/shaders/stages/constant_pieces.h"
 #include "driver/core/shaders/stages/stage_commands.h"
 #include "driver/core/stage.h"
 
 #include <array>
 #include <memory>
 #include <span>
+#include <vector>
 
 namespace CORE {
 
@@ -36,6 +39,8 @@ struct PlacedProgram {
     uint32_t widthMode = 0;                           // pixel, compute: what it runs in (widths.h)
     ProgramData immediateConstants;
     StageCommands commands;
+    ConstantPieces pushed;
+    SpaceNeed needOfDraws;       // for what they bring of its stage's bindings; empty until the program is bound
     uint32_t reachedBlocks = 0;  // of its binding table
     bool isLogged = false;       // LogKernels
     uint64_t toolValue = 0;      // by which an instrumentation tool knows the kernels that it has replaced

@@ -163,6 +163,7 @@ void SetConstantGathering(GpuContext& gpu, CommandDwords command) {
     ConstantGathering& gathering = gpu.gatherings[CodeOf(command) - code::kGatherVs];
     const bool isShort = Bits(command[2], 3, 3);
     gathering.isDue = command[1] != 0;
+    gathering.buffers = Bits(command[1], 31, 16);
     gathering.poolOffset = command[2] & 0x7FFFC0;
     if (isShort) return;
     gathering.entries.clear();

@@ -8,9 +8,11 @@
 namespace host {
 namespace {
 
-Color VectorOf(GpuContext& gpu, isa::Stage stage, uint16_t entry) {
+Color VectorOf(GpuContext& gpu, isa::Stage stage, uint32_t buffers, uint16_t entry) {
     constexpr uint32_t kFirstBuffer = 208;  // of a binding table
-    const uint32_t state = BindingTableEntry(gpu, stage, kFirstBuffer + Bits(entry, 3, 0));
+    const uint32_t slot = Bits(entry, 3, 0);
+    if (!(buffers >> slot & 1)) return {};
+    const uint32_t state = BindingTableEntry(gpu, stage, kFirstBuffer + slot);
     if (!state) return {};
     return SurfaceView(gpu, gpu.surfaceState + state, SurfaceView::Use::Sampled).ConstantAt(Bits(entry, 15, 4));
 }
@@ -26,7 +28,7 @@ void GatherConstants(GpuContext& gpu) {
         if (!gpu.gatherPool) throw Refusal{"constants are gathered without a pool to write them to"};
         uint64_t next = gpu.gatherPool + gathering.poolOffset;
         for (const uint16_t entry : gathering.entries) {
-            gpu.Store(next, VectorOf(gpu, kStages[i], entry));
+            gpu.Store(next, VectorOf(gpu, kStages[i], gathering.buffers, entry));
             next += sizeof(Color);
         }
     }

@@ -1,5 +1,5 @@
 // What the stages reach through their tables is what was set last, slot by slot, whatever happened in between.
-#include "driver/core/bindings/bindings.h"
+#include "driver/core/bindings/draw_bindings.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/bindings.h"
@@ -133,10 +133,14 @@ public:
             ASSERT_LT(round++, 4) << "the same state is wanted again and again";
             for (uint32_t i = 0; i < std::bit_width(kBound); ++i)
                 if (core.marks.stateDirty & kBound & MaskOf(StateGroup(i))) core.live.Send(core, StateGroup(i));
-            ASSERT_EQ(EnsureSpace(core, BindingTableNeed(core, kAllGraphicsStages)), S_OK);
+            ASSERT_EQ(PrepareBindings(core, kAllGraphicsStages), S_OK);
+            SpaceNeed need;
+            ForEachStage(kAllGraphicsStages, [&](Stage stage) { need += NeedOfBindings(core, stage); });
+            ASSERT_EQ(EnsureSpace(core, need), S_OK);
         } while (core.marks.stateDirty & kBound);
+        core.marks.cbRangesDirty = kAllGraphicsStages;  // as with other shaders
         const uint32_t* const before = stream.next;
-        EmitBindingTables(core, kAllGraphicsStages);
+        EmitBindings(core, kAllGraphicsStages);
         tables_.Read({before, stream.next});
         for (uint32_t stage = 0; stage < kGraphicsStages; ++stage)
             for (uint32_t index = kFirstTargetIndex; index < BindingTable::kEntries; ++index)

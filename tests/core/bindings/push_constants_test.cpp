@@ -1,6 +1,7 @@
 // What a stage finds in its registers, as the CPU copies it there.
 #include "driver/core/bindings/push_constants.h"
 #include "driver/core/bindings/bindings.h"
+#include "driver/core/bindings/constant_buffers.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/constants.h"
@@ -23,12 +24,12 @@ protected:
         core.live.Send(core, StateGroup::VsConstants);
         core.marks.cbRangesDirty = MaskOf(kStage);
         core.marks.driverConstantsDirty = 0;
-        EXPECT_EQ(PreparePushConstants(core), S_OK);
+        EXPECT_EQ(PrepareConstants(core, MaskOf(kStage)), S_OK);
         core.live.Send(core, StateGroup::VsConstants);  // waiting may have taken a flush
         core.marks.cbRangesDirty = MaskOf(kStage);
         core.marks.driverConstantsDirty = 0;
-        EXPECT_EQ(EnsureSpace(core, PushConstantNeed(core)), S_OK);
-        EmitPushConstants(core);
+        EXPECT_EQ(EnsureSpace(core, PushConstantNeed(core, kStage)), S_OK);
+        EmitPushConstants(core, kStage);
         const uint32_t* const command = stream.next - 11;
         EXPECT_EQ(command[0] & 0xFFFF00FF, CORE::PushConstants{kStage}.Dwords()[0]);
         std::vector<uint32_t> registers((command[1] & 0xFFFF) * kConstantRegisterBytes / sizeof(uint32_t));
@@ -48,12 +49,14 @@ TEST_F(SUITE(PushConstants), ComeInTheirOrder) {
     device.VsSetConstantBuffers(3, 1, &buffer, &first, &count);
 
     constexpr std::array<uint32_t, 8> kOwn = {1, 2, 3, 4, 5, 6, 7, 8};
-    constexpr PushedVector kVectors[] = {{3, 1}, {3, 4}, {5, 0}, {3, 0}};  // the second and third lead nowhere
+    constexpr PushedVector kVectors[] = {{3, 3}, {3, 4}, {5, 0}, {3, 0}};  // the second and third lead nowhere
     pushed.driver[0] = 42;
     pushed.driverCount = 1;
     pushed.own = kOwn;
-    pushed.SetVectors(kVectors);
-    std::vector<uint32_t> expected = {42, 0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 112, 113, 114, 115};
+    const ConstantPieces pieces(kVectors);
+    pushed.vectors = kVectors;
+    pushed.pieces = &pieces;
+    std::vector<uint32_t> expected = {42, 0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 120, 121, 122, 123};
     expected.resize(28);
     for (uint32_t i = 0; i < 4; ++i) expected.push_back(108 + i);
     EXPECT_EQ(Registers(), expected);
@@ -68,7 +71,9 @@ TEST_F(SUITE(PushConstants), WaitForWhatTheGpuWrites) {
     const auto buffer = device.Create(host::Buffer{.size = 64, .bind = D3D10_DDI_BIND_CONSTANT_BUFFER});
     device.VsSetConstantBuffers(0, 1, &buffer, nullptr, nullptr);
     constexpr PushedVector kVector[] = {{0, 0}};
-    pushed.SetVectors(kVector);
+    const ConstantPieces pieces(kVector);
+    pushed.vectors = kVector;
+    pushed.pieces = &pieces;
     for (uint32_t value = 1; value < 4; ++value) {
         GpuAllocation& memory = ResourceFrom(buffer)->main;
         ReferenceAllocation(core, memory, true);

@@ -73,8 +73,8 @@ TEST_F(SUITE(Batches), KeepWhatTheGpuHasYetToRead) {
     EXPECT_LE(device.kernel.Held().allocations, kSets * kHeapsOfSet + kOthers);
 }
 
-TEST_F(SUITE(Batches), GrowByAPageWhenLessThanAPageIsLeft) {
-    for (uint32_t size = 0x8000; size < 0x20000; size += 0x1000) {
+TEST_F(SUITE(Batches), GrowByHalfWhenLessThanAPageIsLeft) {
+    for (const uint32_t size : {0x8000, 0xC000, 0x12000, 0x1B000}) {
         ASSERT_EQ(stream.size, size);
         FillUntil(4096);
         const uint64_t batch = core.commands.batchFence;
@@ -122,7 +122,7 @@ TEST_F(SUITE(Batches), OpenAnotherWindowWhereTheHeapHasRoom) {
     EXPECT_EQ(EnsureSpace(core, {.surfaces = 64}), S_OK);
     EXPECT_EQ(core.commands.batchFence, batch);
     EXPECT_NE(heap.base, 0u);
-    EXPECT_EQ(core.marks.stateDirty, kSurfaceBoundState);
+    EXPECT_EQ(core.marks.stateDirty, kSurfaceBoundState & ~kRememberedState);
     EXPECT_EQ(FlushDevice(core), S_OK);
 }
 
@@ -133,7 +133,7 @@ TEST_F(SUITE(Batches), StartAfreshAfterAFailedSubmission) {
     adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
     EXPECT_EQ(FlushDevice(core), E_OUTOFMEMORY);
     EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
-    EXPECT_EQ(core.marks.stateDirty, kAllState);
+    EXPECT_EQ(core.marks.stateDirty, kAllState & ~kRememberedState);
 
     WriteRecords(2, 64);
     EXPECT_THAT(Results(), ElementsAre(0, 0, 0, 2, 2, 2));

@@ -117,7 +117,7 @@ TEST_F(SUITE(InternalPasses), LeaveAndRestoreTheModesOfDraws) {
     ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
     EXPECT_TRUE(core.modes.lasting->bit5Of7004);
     EXPECT_FALSE(core.modes.lasting->stencilOptimisation);
-    EXPECT_NE(core.marks.stateDirty & MaskOf(StateGroup::PsShader), 0u);
+    EXPECT_NE(core.marks.stageDirty & MaskOf(Stage::Pixel), 0u);
 
     constexpr uint32_t kBit5 = 0x20;
     std::vector<uint32_t> values;

@@ -94,9 +94,10 @@ struct SurfaceState {
     }
 
     constexpr GpuAddress Address() const { return Qword(8) & kAddressMask; }
-    constexpr void SetAddress(GpuAddress address) {
+    constexpr void SetAddress(GpuAddress address) { SetQword(8, EncodeAddress(address)); }
+    static constexpr uint64_t EncodeAddress(GpuAddress address) {
         const bool signExtend = kFamily == Family::Kin9 && address >> 47 & 1;
-        SetQword(8, signExtend ? address | ~kAddressMask : address);
+        return signExtend ? address | ~kAddressMask : address;
     }
 
     // The auxiliary surface, or the hidden counter of an unordered-access view. Other fields share its lowest bits.

@@ -37,7 +37,11 @@ void DDI_CALL DynamicConstantBufferMapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D1
 
 // The memory stays mapped for the next time.
 void DDI_CALL DynamicConstantBufferUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT) {
-    if (Resource* const buffer = ResourceFrom(hResource)) NoteCpuWrite(DeviceFrom(hDevice), *buffer);
+    if (Resource* const buffer = ResourceFrom(hResource)) NoteNewContents(DeviceFrom(hDevice), *buffer);
+}
+void DDI_CALL DynamicIABufferUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT) {
+    if (const Resource* const buffer = ResourceFrom(hResource))
+        DeviceFrom(hDevice).marks.stateDirty |= buffer->boundMask;
 }
 
 }  // namespace CORE

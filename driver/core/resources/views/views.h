@@ -38,7 +38,13 @@ struct DepthStencilView : View {
     bool readOnlyStencil = false;
 };
 
-struct ShaderResourceView : View {};
+// Its surface state is that of a plain texture at this address, unless that is 0, and the batch has it at `surface` while
+// Bindings::surfacePlace is this one.
+struct ShaderResourceView : View {
+    uint32_t surfacePlace = 0;
+    uint32_t surface = 0;
+    GpuAddress surfaceAddress = 0;
+};
 
 struct UnorderedAccessView : View {
     bool isRaw = false;

@@ -18,7 +18,8 @@ std::optional<uint32_t> ValueOf(const BoundConstants& bound, uint32_t dword) {
     const uint64_t offset = uint64_t{dword} * sizeof value;
     if (offset + sizeof value > bound.size) return 0;
     const GpuAllocation& memory = buffer->main;
-    if (!memory.cpuAddress || memory.lastWriteFence != 0 || buffer->desc.IsShared()) return std::nullopt;
+    if (!memory.cpuAddress || memory.lastWriteFence != 0 || buffer->waitingCopy || buffer->desc.IsShared())
+        return std::nullopt;
     std::memcpy(&value, memory.cpuAddress + buffer->currentOffset + bound.offset + offset, sizeof value);
     return value;
 }

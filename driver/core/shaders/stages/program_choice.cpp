@@ -1,6 +1,7 @@
 #include "driver/core/shaders/stages/program_choice.h"
 
 #include "driver/common/exceptions.h"
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/device/live_functions.h"
 #include "driver/core/queries/profiler_link.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
@@ -52,8 +53,23 @@ bool AddBindings(Device& device, Stage stage, KnownBindings& known, VariantWish&
     return isKnown;
 }
 
+// Most shaders get one program for good. Those of pixels may have others where blending hides some, or triangles are
+// culled.
+bool MayVaryWithState(const Device& device, const ShaderObject& shader) {
+    if (!shader.source) return false;
+    constexpr std::array<uint8_t, kRenderTargets> kNoReductions{};
+    return shader.stage != Stage::Pixel || shader.settled->As<CompiledPixelProgram>().dependsOnRasterizer ||
+           device.facts.blendReductions.Get() != kNoReductions;
+}
+bool IsSettled(const ShaderObject& shader) {
+    return !shader.better && shader.program->IsThorough() && !shader.constantWatch && !shader.knownBindings &&
+           !shader.variants.current && !MayGetProgram(shader);
+}
+
 // A variant that has still to be compiled holds nobody up.
 PlacedProgram* FindProgram(Device& device, Stage stage, ShaderObject& shader) {
+    if (shader.settled && !shader.tuned && !MayVaryWithState(device, shader)) [[likely]]
+        return shader.settled;
     WaitForProgram(device, shader);
     const CompiledProgram* const own = OwnProgram(shader);
     if (!own) return nullptr;
@@ -63,8 +79,10 @@ PlacedProgram* FindProgram(Device& device, Stage stage, ShaderObject& shader) {
     if (!shader.knownBindings || AddBindings(device, stage, *shader.knownBindings, wish)) [[likely]]
         SelectVariant(device, shader, wish.key, wish.options);
 
-    PlacedProgram* const program = SelectedProgram(shader);
-    return program && IsEnabled(*program->compiled) ? program : nullptr;
+    PlacedProgram* const selected = SelectedProgram(shader);
+    PlacedProgram* const program = selected && IsEnabled(*selected->compiled) ? selected : nullptr;
+    shader.settled = IsSettled(shader) ? program : nullptr;
+    return program;
 }
 
 void SetBit(StageMask& mask, Stage stage, bool on) {
@@ -93,6 +111,7 @@ void NoteProgram(Device& device, Stage stage) {
 
 // Without scratch memory for its threads a program can't run.
 bool MakeReady(Device& device, Stage stage, ShaderObject& shader, PlacedProgram& program) {
+    if (program.compiled->scratchPerThread == 0) return true;
     const StageParts& parts = PartsOf(stage);
     const uint64_t threads = parts.threads(device, *program.compiled);
     return Succeeded(PrepareScratch(device, shader.scratch, program, threads, parts.scratchAt));
@@ -237,6 +256,19 @@ void MarkForDraw(Device& device, bool drawsOneInstance) {
         MarkStages(device, changed);
 }
 
+// What was set since the last draw is marked already, and the shader before it may be gone.
+StateMask UnsettledShaders(const Device& device) {
+    if (!device.compiler || device.compiler->pipelines) return kShaderGroups;
+    StateMask unsettled = 0;
+    for (uint32_t stage = 0; stage < kGraphicsStages; ++stage) {
+        const StateMask mark = MaskOf(kStageTraits[stage].shader);
+        const ShaderObject* const shader = device.shaders.stages[stage].shader;
+        if (device.marks.stateDirty & mark || !shader) continue;
+        if (!shader->settled || shader->tuned) unsettled |= mark;
+    }
+    return unsettled;
+}
+
 bool AwaitsPrograms(const Device& device) {
     bool isAny = false;
     ForEachStage(device.shaders.tryAgain, [&](Stage stage) { isAny |= IsAwaited(device.shaders.At(stage)); });
@@ -250,17 +282,24 @@ void ChoosePrograms(Device& device) {
     for (const auto& [stage, mark, setters] : kChoosers) {
         if (!(stateDirty & mark)) continue;
         stateDirty &= ~mark;
-        device.live.Select(device, stage, setters);
+        const StageBindings& bindings = device.bindings.At(stage);
+        if (bindings.hasClassInstances)
+            device.live.Select(device, stage, setters);
+        else
+            ChooseProgram(device, stage, bindings.shader);
     }
     if (device.compiler->pipelines) UseLinkedPrograms(device);
     NoteLastStage(device);
 }
 
 // The old shader may be destroyed before the next draw, and another one created in its place.
-void NoteShader(Device& device, Stage stage, D3D10DDI_HSHADER hShader) {
+void NoteShader(Device& device, Stage stage, D3D10DDI_HSHADER hShader, bool withInstances) {
+    if (stage == Stage::Compute) return;
+    StageBindings& bindings = device.bindings.At(stage);
+    bindings.shader = hShader;
+    bindings.hasClassInstances = withInstances;
     if (stage == Stage::Vertex) device.shaders.hasVertexShader = ShaderFrom(hShader) != nullptr;
-    if (stage == Stage::Compute || ShaderFrom(hShader) == device.shaders.At(stage).shader) return;
-    device.marks.stageDirty |= MaskOf(stage);
+    if (ShaderFrom(hShader) != device.shaders.At(stage).shader) device.marks.stageDirty |= MaskOf(stage);
 }
 
 }  // namespace CORE

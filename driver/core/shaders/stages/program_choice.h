@@ -5,20 +5,24 @@
 
 namespace CORE {
 
-inline constexpr StateMask kShaderGroups = MaskOf(
-    {StateGroup::PsShader, StateGroup::VsShader, StateGroup::GsShader, StateGroup::HsShader, StateGroup::DsShader});
-
 // Marks the shaders for which a draw of this kind may want another program than the last one did.
 void MarkForDraw(Device& device, bool drawsOneInstance);
+
+// For each new batch: the marks of bound shaders that may have got better programs meanwhile.
+StateMask UnsettledShaders(const Device& device);
 
 // Whether the next draw may find better programs than this one though nothing changes meanwhile.
 bool AwaitsPrograms(const Device& device);
 
-// Has the runtime send the marked shaders again and chooses their programs, but writes no command. Stages whose
-// commands aren't those in the batch any more are marked in StateMarks::stageDirty.
+// Chooses the programs of the marked shaders, but writes no command. Stages whose commands aren't those in the batch
+// any more are marked in StateMarks::stageDirty.
 void ChoosePrograms(Device& device);
 
 // The same for one stage, with its shader at hand.
 void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader);
+
+// Writes the commands of a marked stage, and all else that its program needs. On failure, already reported, the stage
+// stays marked.
+void BindShader(Device& device, Stage stage);
 
 }  // namespace CORE

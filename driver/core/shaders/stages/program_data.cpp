@@ -13,9 +13,8 @@ constexpr uint32_t kDataAlignment = 64;
 }  // namespace
 
 SpaceNeed ProgramDataNeed(const PlacedProgram* program) {
-    constexpr uint32_t kSurfaces = 4;
     return {.dynamic = program ? program->compiled->interfaceDataSize + kDataAlignment : 0,
-            .surfaces = (kSurfaces + 1) * sizeof(SurfaceState)};
+            .surfaces = kProgramSurfaceBytes};
 }
 
 uint32_t PutImmediateConstants(Device& device, PlacedProgram* program) {

@@ -15,6 +15,7 @@ struct ClassInstances {
 };
 
 // Room for all of it. Null: no program.
+inline constexpr uint32_t kProgramSurfaceBytes = 5 * sizeof(SurfaceState);  // with their alignment
 SpaceNeed ProgramDataNeed(const PlacedProgram* program);
 
 // The program's own constants, as far as they don't stand in its code.

@@ -1,10 +1,11 @@
-// The functions that set a shader. What an application calls only marks the stage; these run when a draw has chosen a
-// program, and write all that it needs.
-#include "driver/core/bindings/bindings.h"
+// Binding a shader. What an application calls only marks the stage; this runs when a draw has chosen a program, and
+// writes all that it needs.
+#include "driver/core/bindings/draw_bindings.h"
 #include "driver/core/bindings/surface_states.h"
 #include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/stages/program_choice.h"
@@ -17,11 +18,14 @@
 namespace CORE {
 namespace {
 
-SpaceNeed NeedOf(Stage stage, const BoundShader& bound) {
-    SpaceNeed need = ProgramDataNeed(bound.program);
-    need.commands += sizeof(StageCommands) + SizeOf<StateSip>;
-    if (stage == Stage::Geometry) need.commands += kStreamOutputBytes;
-    return need;
+// Nearly all programs need the same.
+HRESULT MakeRoomFor(Device& device, Stage stage, const PlacedProgram* program, bool hasInstances) {
+    constexpr SpaceNeed kNeed{.commands = sizeof(StageCommands) + SizeOf<StateSip>, .surfaces = kProgramSurfaceBytes};
+    if (!hasInstances && stage != Stage::Geometry) [[likely]]
+        return BeginGraphicsCall(device, kNeed);
+    SpaceNeed need = ProgramDataNeed(program);
+    need.commands = kNeed.commands + kStreamOutputBytes;
+    return BeginGraphicsCall(device, need);
 }
 
 // --- commands --------------------------------------------------------------------------------------------------------
@@ -52,25 +56,40 @@ void BindSystemRoutine(Device& device) {
                  [&](Stage stage) { SetTableEntry(device, stage, kNullTargetIndex, offset); });
 }
 
-// What the program can reach of its table. Nobody needs the rest.
-void SetReach(Device& device, Stage stage, const PlacedProgram* program) {
+// What a program finds in its table beside what the application has bound, and how much of that it reaches. Nobody
+// needs the rest.
+void BindData(Device& device, Stage stage, PlacedProgram& program, const ClassInstances* instances) {
     constexpr TableBlocks kSystemRoutine = 1u << kNullTargetIndex / 16;
-    if (!program) return;
+    if (device.tool)
+        SetTableEntry(device, stage, kToolBufferIndex,
+                      PutToolBuffer(device, program, program.commands.dwords[PartsOf(stage).kernelAt]));
+    const bool hasConstants = !program.compiled->immediateConstants.empty();
+    SetTableEntry(device, stage, kImmediateConstantsIndex, hasConstants ? PutImmediateConstants(device, &program) : 0);
+    SetTableEntry(device, stage, kInterfaceDataIndex,
+                  instances ? PutInterfaceData(device, stage, &program, *instances) : 0);
     SetTableReach(device, stage,
-                  program->reachedBlocks | (device.compiler->systemRoutine.data ? kSystemRoutine : TableBlocks{}));
+                  program.reachedBlocks | (device.compiler->systemRoutine.data ? kSystemRoutine : TableBlocks{}));
 }
 
-// --- constants in registers ------------------------------------------------------------------------------------------
+// --- constants -------------------------------------------------------------------------------------------------------
 
-void PushConstantsOf(Device& device, Stage stage, const PlacedProgram* program) {
-    PushedConstants& pushed = device.bindings.At(stage).pushed;
-    pushed.SetVectors(program ? program->compiled->pushed : std::span<const PushedVector>());
+void SetConstantsOf(Device& device, Stage stage, PlacedProgram* program) {
+    StageBindings& bindings = device.bindings.At(stage);
+    bindings.usedConstants = program ? program->compiled->usedConstantBuffers & kAllConstantSlots : 0;
+    PushedConstants& pushed = bindings.pushed;
+    pushed.vectors = program ? program->compiled->pushed : std::span<const PushedVector>();
+    pushed.pieces = program ? &program->pushed : nullptr;
     if (stage == Stage::Pixel) {
         const auto* const pixel = program ? &program->As<CompiledPixelProgram>() : nullptr;
         pushed.driverCount = pixel && pixel->wantsDriverConstant;
         pushed.describedUavs = pixel && pixel->usesUavTable ? pixel->usedUavs : 0;
         pushed.needsAny = pixel && PixelsNeedConstants(device);
     }
+    const bool hasMore = pushed.driverCount || !pushed.own.empty() || pushed.describedUavs || pushed.needsAny;
+    pushed.areOnlyCopied = !hasMore && !device.traits.GathersConstants();
+    if (program && program->needOfDraws.commands == 0) program->needOfDraws = NeedOfBindings(device, stage);
+    device.bindings.needOfDraws.commands = 0;
+    if (bindings.unreadyConstants) device.bindings.unreadyStages |= MaskOf(stage);
     device.marks.driverConstantsDirty |= MaskOf(stage);
     device.marks.cbRangesDirty |= MaskOf(stage);
 }
@@ -79,46 +98,49 @@ void PushConstantsOf(Device& device, Stage stage, const PlacedProgram* program) 
 void SendViewsAgain(Device& device, Stage stage, const PlacedProgram* program) {
     if (!device.info.Has(adapter_info::kResendsViews) || !program) return;
     const bool readsAny = program->compiled->usedViews != std::array<uint32_t, 4>{};
-    if (readsAny) device.marks.stateDirty |= AllOf(TraitsOf(stage).resources);
+    if (!readsAny) return;
+    device.marks.stateDirty |= AllOf(TraitsOf(stage).resources);
+    ++device.bindings.surfacePlace;  // where they lie already, they would not be sent
 }
 
 // --- a stage ---------------------------------------------------------------------------------------------------------
 
-void BindShader(D3D10DDI_HDEVICE hDevice, Stage stage, D3D10DDI_HSHADER hShader, const ClassInstances* instances) {
-    Device& device = DeviceFrom(hDevice);
+void Bind(Device& device, Stage stage, D3D10DDI_HSHADER hShader, const ClassInstances* instances) {
     const BoundShader& bound = device.shaders.At(stage);
     if (ShaderFrom(hShader) != bound.shader) ChooseProgram(device, stage, hShader);
-    if (Failed(BeginGraphicsCall(device, NeedOf(stage, bound)))) {
+    if (Failed(MakeRoomFor(device, stage, bound.program, instances != nullptr))) {
         device.marks.stateDirty |= MaskOf(TraitsOf(stage).shader);
         return;
     }
 
-    if (device.tool && bound.program)
-        SetTableEntry(device, stage, kToolBufferIndex,
-                      PutToolBuffer(device, *bound.program, bound.program->commands.dwords[PartsOf(stage).kernelAt]));
+    if (bound.program) BindData(device, stage, *bound.program, instances);
     WriteCommands(device, stage, bound);
     if (stage == Stage::Pixel) BindSystemRoutine(device);
     if (stage == Stage::Geometry) WriteStreamOutput(device, bound.shader);
-    SetTableEntry(device, stage, kImmediateConstantsIndex, PutImmediateConstants(device, bound.program));
-    SetTableEntry(device, stage, kInterfaceDataIndex,
-                  instances ? PutInterfaceData(device, stage, bound.program, *instances) : 0);
-    SetReach(device, stage, bound.program);
-    PushConstantsOf(device, stage, bound.program);
+    SetConstantsOf(device, stage, bound.program);
     SendViewsAgain(device, stage, bound.program);
     device.marks.stageDirty &= ~MaskOf(stage);
 }
 
 }  // namespace
 
+void BindShader(Device& device, Stage stage) {
+    const StageBindings& bindings = device.bindings.At(stage);
+    if (bindings.hasClassInstances)
+        device.live.Send(device, TraitsOf(stage).shader);
+    else
+        Bind(device, stage, bindings.shader, nullptr);
+}
+
 #define SHADER_FUNCTIONS(Prefix, stage)                                                           \
     void DDI_CALL Prefix##SetShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {         \
-        BindShader(hDevice, stage, hShader, nullptr);                                             \
+        Bind(DeviceFrom(hDevice), stage, hShader, nullptr);                                       \
     }                                                                                             \
     void DDI_CALL Prefix##SetShaderWithIfaces(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader, \
                                               UINT numClassInstances, const UINT* pIfaces,        \
                                               const D3D11DDIARG_POINTERDATA* pPointerData) {      \
         const ClassInstances instances{numClassInstances, pIfaces, pPointerData};                 \
-        BindShader(hDevice, stage, hShader, &instances);                                          \
+        Bind(DeviceFrom(hDevice), stage, hShader, &instances);                                    \
     }
 SHADER_FUNCTIONS(Ps, Stage::Pixel)
 SHADER_FUNCTIONS(Vs, Stage::Vertex)
