@@ -145,6 +145,11 @@ constexpr std::string_view kEdgesEnd = R"(
     bfi edges, l(1), l(1), below, edges
     bfi edges, l(1), l(2), left, edges
     bfi edges, l(1), l(3), above, edges
+
+    // A picture of odd width ends within a texel. Lines end there too.
+    ieq isLast.x, pixel.x, last.x
+    movc edges.yw, isLast.xxxx, l(0), edges
+
     ishr quad.xy, pixel.xyxx, l(1)
     mov quad.zw, pixel.yyyy
     bfi row.xy, l(4), l(4), edges.ywyy, edges.xzxx

@@ -140,11 +140,14 @@ Picture Draw(const std::vector<Triangle>& triangles, int width, int height, int 
 }
 
 std::vector<Triangle> SomeTriangles(std::mt19937& random, int width, int height, int count) {
-    const auto upTo = [&](int end) { return static_cast<float>(random() % (16 * end)) / 16; };
+    // Also a little beyond the border.
+    const auto along = [&](int size) {
+        return static_cast<float>(random() % (20 * size)) / 16 - static_cast<float>(size) / 8;
+    };
     std::vector<Triangle> triangles(count);
     for (Triangle& triangle : triangles) {
-        for (float& x : triangle.x) x = upTo(width);
-        for (float& y : triangle.y) y = upTo(height);
+        for (float& x : triangle.x) x = along(width);
+        for (float& y : triangle.y) y = along(height);
         for (float& channel : triangle.color) channel = static_cast<float>(random() % 6) / 5;
     }
     return triangles;
