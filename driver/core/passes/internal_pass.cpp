@@ -7,6 +7,7 @@
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/cmdbuf/primitive.h"
 #include "driver/core/hardware/commands/bindings.h"
+#include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/hardware/commands/state_pointers.h"
 #include "driver/core/hardware/records/blend.h"
 #include "driver/core/hardware/records/viewport.h"
@@ -310,6 +311,8 @@ void InternalPass::BindSurfaces(std::span<PassSurface> surfaces) {
         offsets[i] = AllocSurfaceState(device_, surface.state);
         if constexpr (kFamily == Family::Kin11) device_.targetStates.Note(i, surface.state);
     }
+    if (kFamily == Family::Kin11 && description_.hasNewClearValue)
+        device_.commands.stream.Write(PipeControl{StateInvalidate | TextureInvalidate});
     WriteBindingTable(std::span(offsets).first(surfaces.size()));
     if constexpr (kFamily == Family::Kin11) FlushTargetStateCache(device_);
 }

@@ -40,6 +40,7 @@ struct PassDescription {
     uint32_t samples = 1;
     float depth = 1;  // of all vertices
     bool isPrimary = false;
+    bool hasNewClearValue = false;  // Kin11: the GPU may keep the value that the target had before
 
     // What the kernel reads beside its surfaces.
     const SamplerRecord* sampler = nullptr;

@@ -4,6 +4,7 @@
 #include "driver/core/hardware/registers.h"
 #include "driver/core/passes/clears/target_clear.h"
 #include "driver/core/resources/waiting_work.h"
+#include "tests/colors.h"
 #include "tests/core/core_test.h"
 
 #include <algorithm>
@@ -152,6 +153,20 @@ TEST_F(SUITE(InternalPasses), FlushWhatTheGpuKnowsOfOtherTargets) {
         ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
     }
     EXPECT_EQ(flushes(), ByFamily(0, 2));
+}
+
+// The same goes for the value that blocks of a target are cleared to.
+TEST_F(SUITE(InternalPasses), TellTheGpuOfNewClearValues) {
+    const host::Texture withMips{.width = 150, .height = 70, .bind = D3D10_DDI_BIND_RENDER_TARGET, .mips = 2};
+    const auto view = device.Create(host::RenderTargetView{device.Create(withMips)});  // its clears don't wait
+    const auto flushesOfClear = [&](const Color& color) {
+        device.ClearRenderTargetView(view, color.data());
+        return std::ranges::count(Written(0x7A000004, 2), 0x01000404u, [](const auto& control) { return control[1]; });
+    };
+    flushesOfClear(kRed);
+    const auto usual = flushesOfClear(kRed);
+    EXPECT_EQ(flushesOfClear(kGreen), usual + ByFamily(0, 1));
+    EXPECT_EQ(flushesOfClear(kGreen), usual);
 }
 
 }  // namespace

@@ -47,6 +47,7 @@ std::optional<HRESULT> ClearBlocks(Device& device, const View& view, Resource& r
                                .height = static_cast<uint32_t>(blocks.bottom),
                                .samples = resource.desc.sampleCount,
                                .isPrimary = resource.desc.isPrimary,
+                               .hasNewClearValue = resource.auxRecord->blocks->clear.value != *value,
                                .closing = Barrier::RenderTargetFlush});
     pass.SetRectangles({&blocks, 1});
     if (const HRESULT hr = pass.MakeRoom(1); Failed(hr)) return hr;
