@@ -1,10 +1,12 @@
 // Resources that several devices use, and the auxiliary surfaces that go with them.
-#include "tests/device_test.h"
+#include "tests/colors.h"
 #include "tests/driver/event_providers.h"
-#include "tests/resource_flags.h"
+#include "tests/random_seed.h"
+#include "tests/resource_contents.h"
 
 #include <array>
 #include <numeric>
+#include <random>
 #include <vector>
 
 namespace {
@@ -99,6 +101,72 @@ TEST_P(SharedResources, ForeignDataIsRefused) {
     EXPECT_THAT(other.TakeErrors(), ElementsAre(kErrNullArgument));
 }
 
+// --- turns -----------------------------------------------------------------------------------------------------------
+
+// One of the devices that clear and read a texture in turn.
+struct User {
+    static constexpr INT kWidth = 150, kHeight = 70;
+    static constexpr Rows kRows{kWidth * 4, kHeight};
+
+    host::Device& device;
+    const D3D10DDI_HRESOURCE shared;
+    const D3D10DDI_HRENDERTARGETVIEW view = device.Create(host::RenderTargetView{shared});
+    const D3D10DDI_HRESOURCE copy = device.Create(Texture{.width = kWidth, .height = kHeight, .usage = kStaging});
+
+    std::vector<uint32_t> Read() {
+        device.ResourceCopy(copy, shared);
+        const ByteVector bytes = ReadMapped(device, copy, kRows);
+        std::vector<uint32_t> texels(bytes.size() / 4);
+        std::memcpy(texels.data(), bytes.data(), bytes.size());
+        return texels;
+    }
+};
+
+void TakeTurns(host::Device& first, host::Device& second) {
+    constexpr INT kWidth = User::kWidth, kHeight = User::kHeight;
+    constexpr std::pair<Color, uint32_t> kColors[] = {
+        {kRed, kRedTexel}, {kGreen, kGreenTexel}, {{0, 0, 0, 0}, 0}, {{0.2f, 0.4f, 0.6f, 1}, 0xFF996633}};
+    std::mt19937 random(RandomSeed());
+    const auto below = [&](size_t end) { return static_cast<INT>(random() % end); };
+
+    const auto created = first.Create(Texture{.width = kWidth,
+                                              .height = kHeight,
+                                              .bind = kTarget | kSampled | kShown,
+                                              .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
+    User users[] = {{first, created}, {second, second.Open(first, created)}};
+    std::vector<uint32_t> texels(kWidth * kHeight);
+    first.Update(created, texels.data(), User::kRows.bytes);
+    for (int turn = 0; turn < 40 && !testing::Test::HasFailure(); ++turn) {
+        User& user = users[below(2)];
+        host::Device& device = user.device;
+        const bool isAcquired = below(2);
+        if (isAcquired) device.AcquireResource(&user.shared, 0);
+        for (int step = below(4); step > 0; --step) {
+            const auto& [color, texel] = kColors[below(std::size(kColors))];
+            D3D10_DDI_RECT area{0, 0, kWidth, kHeight};
+            if (below(3) == 0) {
+                device.ClearRenderTargetView(user.view, color.data());
+            } else {
+                area = {below(kWidth / 2), below(kHeight / 2), kWidth / 2 + below(kWidth / 2), kHeight / 2};
+                device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, user.view.pDrvPrivate, color.data(), &area, 1);
+            }
+            for (INT y = area.top; y < area.bottom; ++y)
+                std::fill_n(&texels[y * kWidth + area.left], area.right - area.left, texel);
+        }
+        if (below(2)) {
+            EXPECT_TRUE(user.Read() == texels) << "turn " << turn << " of device " << (&user - users);
+        }
+        if (isAcquired)
+            device.ReleaseResource(&user.shared, 0);
+        else
+            device.dxgi.ResolveSharedResource({.hResource = user.shared});
+    }
+}
+
+TEST_P(SharedResources, ServeDevicesInTurn) {
+    TakeTurns(device, other);
+}
+
 // --- switches ------------------------------------------------------------------------------------------------------
 
 struct AuxiliarySwitches {
@@ -117,6 +185,10 @@ TEST_P(CompressedResources, AreSharedWithTheirAuxiliary) {
     const auto resource = device.Create(target, std::span(&contents, 1));
     EXPECT_EQ(device.kernel.Held().allocations - before, 1);
     EXPECT_EQ(other.Contents(other.Open(device, resource)), texels);
+}
+
+TEST_P(CompressedResources, ServeDevicesInTurn) {
+    TakeTurns(device, other);
 }
 
 TEST_P(CompressedResources, DepthHasAHierarchyAndItsClearValue) {

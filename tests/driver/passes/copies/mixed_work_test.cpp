@@ -13,6 +13,8 @@
 
 namespace {
 
+constexpr UINT kDecoded = D3D11_DDI_BIND_DECODER;
+
 // Elements of equal size may move from any kind to any other.
 const std::vector<std::vector<TextureCase>> kGroups = {
     // clang-format off
@@ -22,6 +24,7 @@ const std::vector<std::vector<TextureCase>> kGroups = {
         {"its staging texture", {.width = 50, .height = 33, .usage = kStaging, .mips = 4, .slices = 3}},
         {"its sampled staging texture", {.width = 50, .height = 33, .bind = kSampled, .usage = kStaging, .mips = 4, .slices = 3}},
         {"single", {.width = 50, .height = 33, .bind = kTarget | kSampled | kAccessed}},
+        {"decoded pictures", {.width = 50, .height = 33, .bind = kTarget | kSampled | kAccessed | kDecoded, .mips = 4, .slices = 3}},
         {"1D array", {.width = 77, .format = DXGI_FORMAT_R32_FLOAT, .bind = kSampled, .slices = 2, .dimension = k1D}},
         {"volume", {.width = 20, .height = 18, .depth = 6, .bind = kTarget | kSampled, .mips = 3, .dimension = k3D}},
         {"cube", {.width = 16, .height = 16, .bind = kTarget | kSampled, .mips = 5, .slices = 6, .dimension = kCube}},
@@ -47,6 +50,8 @@ const std::vector<std::vector<TextureCase>> kGroups = {
         {"planes", {.width = 34, .height = 22, .format = DXGI_FORMAT_NV12, .bind = kSampled | kTarget}, 1},
         {"more planes", {.width = 60, .height = 40, .format = DXGI_FORMAT_NV12, .bind = kSampled}, 1},
         {"staging planes", {.width = 34, .height = 22, .format = DXGI_FORMAT_NV12, .usage = kStaging}, 1},
+        {"decoded planes", {.width = 34, .height = 22, .format = DXGI_FORMAT_NV12, .bind = kSampled | kTarget | kDecoded, .slices = 3}, 1},
+        {"their like", {.width = 34, .height = 22, .format = DXGI_FORMAT_NV12, .bind = kSampled, .slices = 3}, 1},
     },
     {
         {"small blocks", {.width = 60, .height = 36, .format = DXGI_FORMAT_BC1_UNORM, .bind = kSampled, .mips = 6}, 8, 4, 4},
@@ -134,15 +139,15 @@ private:
 
     // --- copies ------------------------------------------------------------------------------------------------------
 
-    // Depth and stencil only move as a whole, and two rows of brightness share one of colour differences.
+    // Samples, depth and stencil only move as a whole, and two rows of brightness share one of colour differences.
     void CopyRegion() {
         TextureModel &to = AnyModel(), &from = AnyModel();
-        if (IsDynamic(to) || !IsSingle(to) || !IsSingle(from)) return;
+        if (IsDynamic(to) || to.Texture().samples != from.Texture().samples) return;
         Region source{Below(from.Subresources()), {}, {}}, target{Below(to.Subresources()), {}, {}};
         const Position sourceSize = from.SizeOf(source.subresource), targetSize = to.SizeOf(target.subresource);
-        const bool isWhole = (to.Texture().bind | from.Texture().bind) & kDepth;
-        if (isWhole && (sourceSize.x != targetSize.x || (&to == &from && source.subresource == target.subresource)))
-            return;
+        const bool isWhole = !IsSingle(to) || (to.Texture().bind | from.Texture().bind) & kDepth;
+        const bool isAlike = sourceSize.x == targetSize.x && sourceSize.y == targetSize.y;
+        if (isWhole && (!isAlike || (&to == &from && source.subresource == target.subresource))) return;
         for (const auto axis : {&Position::x, &Position::y, &Position::z}) {
             const uint32_t step = to.IsPlanar() && axis != &Position::z ? 2 : 1;
             const auto any = [&](uint32_t end) { return isWhole ? 0 : Below(end / step) * step; };
@@ -153,9 +158,10 @@ private:
             source.size.*axis = target.size.*axis = isWhole ? most : any(most) + step;
         }
         const D3D10_DDI_BOX box = from.BoxOf(source), corner = to.CornerOf(target.first);
+        const bool isNamed = IsSingle(to) && (!isWhole || Below(2));
         const auto copy = [&](auto& function) {
             function(to.handle, target.subresource, corner.left, corner.top, corner.front, from.handle,
-                     source.subresource, &box, 0);
+                     source.subresource, isNamed ? &box : nullptr, 0);
         };
         if (Below(4) == 0)
             copy(device_.ResourceConvertRegion);
@@ -518,7 +524,7 @@ protected:
 ON_BOTH_FAMILIES(MixedWork);
 
 TEST_P(MixedWork, LeavesEveryTexelRight) {
-    Run(host::DefaultAdapterInfo(GetParam()), 300);
+    Run(InfoWith(GetParam(), {adapter_info::kSeparateDecoderSlices}), 300);
 }
 
 TEST_P(MixedWork, LeavesEveryTexelRightOnEveryAdapter) {
@@ -557,6 +563,7 @@ TEST_P(MixedWork, LeavesEveryTexelRightOnAnyAdapter) {
         kSamplesNoClearedBlocks,
         kClearsBlocksToZeroOrOne,
         kClearsSamplesToZeroOrOne,
+        kSeparateDecoderSlices,
     };
     AdapterInfo info = host::DefaultAdapterInfo(GetParam());
     for (const AdapterBit feature : kFeatures)
