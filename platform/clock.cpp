@@ -1,5 +1,6 @@
 #include "platform/clock.h"
 
+#include <atomic>
 #include <thread>
 
 namespace platform {
@@ -9,7 +10,7 @@ using namespace std::chrono_literals;
 
 struct Clock {
     std::mutex mutex;
-    bool frozen = false;
+    std::atomic<bool> frozen = false;  // changes under the lock, but whoever reads a real clock needs none
     SteadyClock::time_point frozenAt{};
     uint64_t frozenFileTime = 0;
 };
@@ -44,11 +45,13 @@ constexpr auto kLookAgain = 1ms;
 }  // namespace
 
 SteadyClock::time_point SteadyClock::now() {
+    if (!TheClock().frozen) return RealNow();
     const std::scoped_lock lock(TheClock().mutex);
     return TheClock().frozen ? TheClock().frozenAt : RealNow();
 }
 
 uint64_t SystemFileTime() {
+    if (!TheClock().frozen) return RealFileTime();
     const std::scoped_lock lock(TheClock().mutex);
     return TheClock().frozen ? TheClock().frozenFileTime : RealFileTime();
 }

@@ -112,21 +112,34 @@ void DeviceProfiler::BatchEnded() {
 // --- frames and turns ------------------------------------------------------------------------------------------------
 
 void DeviceProfiler::FrameEnded(uint32_t queue) {
+    ++framesSinceLook_;
+    const bool isForWindow = window_.WantsFrame(), beginsTurn = !active_ && IsTurnDue();
+    if (!isWatching_ && !isForWindow && !beginsTurn) [[likely]]
+        return;
     Attempt([&] {
-        window_.EndFrame();
-        if (active_) {
+        if (isForWindow) window_.EndFrame();
+        if (active_)
             EndFrameOfTurn(queue);
-        } else if (const auto now = platform::SteadyClock::now();
-                   !settings_.pauses || now - lastTurn_ > settings_.pause) {
+        else if (beginsTurn)
             BeginTurn();
-            lastTurn_ = now;
-        }
     });
     isWatching_ = window_.IsCounting() || active_ || settings_.frameTimes != Settings::FrameTimes::Off;
     for (Bound& bound : bound_) {
         bound.isWatched = false;
         if (isWatching_ && bound.shader) Watch(bound);
     }
+}
+
+// The clock takes longer than all else that most frames end with.
+bool DeviceProfiler::IsTurnDue() {
+    constexpr uint32_t kFramesPerLook = 8;
+    if (!settings_.pauses) return true;
+    if (framesSinceLook_ < kFramesPerLook) return false;
+    framesSinceLook_ = 0;
+    const auto now = platform::SteadyClock::now();
+    if (now - lastTurn_ <= settings_.pause) return false;
+    lastTurn_ = now;
+    return true;
 }
 
 // When all have had their turn, the next round begins with what takes the time then.

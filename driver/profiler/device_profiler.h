@@ -77,6 +77,7 @@ private:
     bool IsWatched(const SimdShaderInfo& shader) const;
     void Watch(Bound& bound);
     void TimeCall(SimdShaderInfo::Kind kind);
+    bool IsTurnDue();
     void BeginTurn();
     void EndFrameOfTurn(uint32_t queue);
 
@@ -93,6 +94,7 @@ private:
     ThreadLimiter* limiter_ = nullptr;
     Optimization* active_ = nullptr;
     size_t nextTurn_ = 0;
+    uint32_t framesSinceLook_ = 0;  // at the clock
     platform::SteadyClock::time_point lastTurn_ = platform::SteadyClock::now();
 
     std::array<Bound, 2> bound_;

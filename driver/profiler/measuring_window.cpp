@@ -26,8 +26,7 @@ void MeasuringWindow::Request() {
 void MeasuringWindow::EndFrame() {
     switch (phase_) {
         case Phase::Idle:
-            if (isRequested_ && (framesToWait_ == 0 || --framesToWait_ == 0)) Begin();
-            return;
+            return Begin();
         case Phase::Calibrating:
             time_.Stop();
             phase_ = Phase::Calibrated;
@@ -55,19 +54,18 @@ void MeasuringWindow::Begin() {
     phase_ = Phase::Calibrating;
 }
 
-// Its batch never ran. The request stands.
 void MeasuringWindow::GiveUp() {
     samples_.clear();
     time_ = {};
     phase_ = Phase::Idle;
 }
 
-// An application that gives the GPU next to nothing to do need not be measured, and is looked at less and less.
+// An application that gives the GPU next to nothing to do need not be measured, and is looked at less and less. So is
+// one whose batches never run.
 void MeasuringWindow::Calibrate() {
     uint64_t ticks = 0;
     const Timestamp::State state = Read(time_, ticks);
     if (state == Timestamp::State::Pending) return;
-    if (state == Timestamp::State::Lost) return GiveUp();
     const auto ms = static_cast<uint32_t>(static_cast<float>(ticks) * msPerTick_);
     if (ms == 0) {
         framesToWait_ = lastWait_ = std::max(2 * lastWait_, 1u);
@@ -87,6 +85,8 @@ void MeasuringWindow::End() {
     if (state == Timestamp::State::Written) {
         for (RecordTable& table : tables_) table.Rank(times);
         isRequested_ = false;
+    } else {
+        framesToWait_ = 1;  // its batch never ran
     }
     GiveUp();
 }

@@ -17,7 +17,14 @@ public:
     MeasuringWindow(const Settings& settings, TimestampPool& timestamps, std::span<RecordTable> tables);
 
     void Request();
-    bool IsUnderWay() const { return phase_ != Phase::Idle; }
+    // Also when it begins with the next frame, because the last try was lost.
+    bool IsUnderWay() const { return phase_ != Phase::Idle || framesToWait_ == 1; }
+
+    // At the end of each frame. Says whether it is of interest: most aren't.
+    bool WantsFrame() {
+        if (phase_ != Phase::Idle) return true;
+        return isRequested_ && (framesToWait_ == 0 || --framesToWait_ == 0);
+    }
     void EndFrame();
 
     // While it counts, around draws and dispatches with shaders of which anybody wants to know.

@@ -40,7 +40,8 @@ void RecordTable::Rank(const WindowTimes& window) {
         if (record->times.isKnown) record->DropInterest(Consumer::FrameTimes);
         if (record->times.ticks == 0) continue;
         Contender contender{.share = window.ShareOf(record->times.ticks), .hash = record->Hash()};
-        for (const FrameCalls& frame : record->times.frames) contender.frames.push_back(frame.Ticks());
+        for (const FrameCalls& frame : record->times.frames)
+            if (frame.AreKnown()) contender.frames.push_back(frame.Ticks());
         ranking_.push_back({record.get(), std::move(contender)});
     }
     std::ranges::stable_sort(ranking_, std::greater(), [](const RankedShader& one) { return one.contender.share; });

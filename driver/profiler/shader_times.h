@@ -13,6 +13,9 @@ struct FrameCalls {
     uint32_t timedCalls = 0;
     uint64_t timedTicks = 0;
 
+    // Not when the batches with the timed calls never ran.
+    bool AreKnown() const { return calls == 0 || timedCalls != 0; }
+
     // Of all calls, as if the others had taken as long.
     uint64_t Ticks() const { return timedCalls ? timedTicks * calls / timedCalls : 0; }
 };

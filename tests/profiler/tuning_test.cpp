@@ -9,7 +9,7 @@ using namespace Profiler;
 
 class Tuning : public CacheTest {
 protected:
-    static constexpr uint32_t kTurn = 501;  // frames of 16 ms: after these comes the next turn
+    static constexpr uint32_t kTurn = 508;  // frames of 16 ms: by then the next turn has begun
 
     Tuning() { platform::FreezeClock(); }
     ~Tuning() override { platform::ReleaseClock(); }

@@ -107,7 +107,7 @@ struct Game : OpenedDevice {
         device.kernel.RunGpu();
         EXPECT_EQ(device.Contents(numbers.buffer)[1023], 1023u);
         device.kernel.TakePresents();
-        platform::AdvanceClock(1s);
+        platform::AdvanceClock(1100ms);
     }
 
     // Of the three shaders.
@@ -127,7 +127,7 @@ struct Game : OpenedDevice {
 TEST_F(SUITE(SelfTuning), FindsTheFastestModesForThisRunAndTheNext) {
     using namespace Profiler;
     constexpr std::array kNatural = {k16Lanes, k16Lanes, k16Lanes}, kFastest = {k8Lanes, k32Lanes, k32Lanes};
-    constexpr int kFrames = 60;  // of a second: the turns take place every 8, and the second pixel shader has to wait
+    constexpr int kFrames = 80;  // of a second: the turns take place every 8, and the second pixel shader has to wait
     {
         Game game;
         game.Frame();
