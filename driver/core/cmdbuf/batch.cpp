@@ -27,12 +27,8 @@ void StartBatch(Device& device) {
     commands.writtenPrimaryCount = 0;
     commands.referencedBytes = commands.releasedBytes = 0;
 
-    for (const HeapPlace& place : kHeaps) {
-        GpuAllocation& memory = *(commands.*place.heap).memory;
-        if (memory) ReferenceAllocation(device, memory, &memory == commands.gatherPool.memory);
-    }
-    ReferenceAllocation(device, commands.instructions, false);
-    ReferenceAllocation(device, commands.markers, true);
+    ReferenceOwnMemory(device, commands.instructions);
+    ReferenceOwnMemory(device, commands.markers);
     EmitStartState(device);
     commands.startStateEnd = commands.stream.Offset();
     LoseState(device, kAllState);

@@ -58,6 +58,7 @@ HRESULT GrowSet(Device& device, BatchMemory& set) {
         GpuAllocation& memory = set.*place.memory;
         if (SizeOfMemory(memory) >= wanted) continue;
         if (const HRESULT hr = CreateHeapMemory(device, place.kind, wanted, memory); Failed(hr)) return hr;
+        set.beginning = {};
     }
     return S_OK;
 }
@@ -129,9 +130,19 @@ void RewindHeaps(Device& device) {
     for (const HeapPlace& place : kHeaps) {
         GpuAllocation& memory = set.*place.memory;
         PointTo(commands.*place.heap, memory, SizeOfMemory(memory));
+        if (SizeOfMemory(memory) != 0) ReferenceOwnMemory(device, memory);
     }
     auto* const start = reinterpret_cast<uint32_t*>(commands.commandHeap.cpu);
     commands.stream = {start, commands.commandHeap.size, kCommandReserve};
+}
+
+HRESULT EvictIdleBatchMemory(Device& device, uint64_t lastUse) {
+    for (const auto& set : device.commands.batches->sets) {
+        if (set->commands.lastUseFence > lastUse || IsBusy(device, set->commands)) break;
+        for (const HeapPlace& place : kHeaps)
+            if (const HRESULT hr = EvictAllocation(device, *set.*place.memory); Failed(hr)) return hr;
+    }
+    return S_OK;
 }
 
 // --- heaps ---------------------------------------------------------------------------------------------------------
@@ -166,7 +177,7 @@ HRESULT GrowInstructionHeap(Device& device, uint32_t need) {
     commands.instructions = std::move(larger);
     heap.cpu = commands.instructions.cpuAddress;
     heap.size = heap.nextSize;
-    ReferenceAllocation(device, commands.instructions, false);
+    ReferenceOwnMemory(device, commands.instructions);
     return S_OK;
 }
 

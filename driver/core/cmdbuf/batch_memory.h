@@ -10,6 +10,14 @@ namespace CORE {
 
 struct BatchMemory {
     GpuAllocation commands, dynamic, surfaces, tables, gathered, vertices;
+
+    // What stands at the beginning of this memory for all batches, and how they go on from there.
+    struct Beginning {
+        uint32_t commandBytes = 0;  // 0: not written yet
+        uint32_t surfaceBytes = 0;
+        uint32_t doneBarriers = 0;
+        bool poolsActive = false;
+    } beginning;
 };
 
 struct BatchMemoryPool {
@@ -55,8 +63,11 @@ void GrowBatchMemory(Device& device);
 // Takes memory that the GPU doesn't use for the next batch; waits only when there are too many batches on their way.
 HRESULT TakeBatchMemory(Device& device);
 
-// Points the stream and the heaps to the start of their memory.
+// Points the stream and the heaps to the start of their memory, which the batch being written uses.
 void RewindHeaps(Device& device);
+
+// Lets the kernel driver take what no batch after `lastUse` has needed.
+HRESULT EvictIdleBatchMemory(Device& device, uint64_t lastUse);
 
 // The next batch's memory will have room for what was too much now.
 void WantMore(StateHeap& heap, uint32_t need);

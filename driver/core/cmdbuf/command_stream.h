@@ -47,6 +47,9 @@ struct CommandStream {
         CopyDwords(Take(dwords.size()), dwords.data(), dwords.size());
     }
 
+    // Goes on behind what stands there from an earlier batch.
+    void Keep(uint32_t bytes) { next += bytes / sizeof *next; }
+
 private:
     [[gnu::always_inline]] uint32_t* Take(size_t dwords) {
         assert(Offset() + dwords * sizeof(uint32_t) <= size && "more written than room was made for");

@@ -17,6 +17,8 @@
 #include "driver/core/shaders/compiler/compile_priorities.h"
 #include "kernel_driver/adapter_fields.h"
 
+#include <span>
+
 namespace CORE {
 namespace {
 
@@ -71,7 +73,8 @@ HRESULT SubmitCommands(Device& device) {
                                       .pPrivateDriverData = &commands.submitData,
                                       .PrivateDriverDataSize = sizeof commands.submitData,
                                       .NumPrimaries = commands.writtenPrimaryCount};
-    std::ranges::copy(commands.writtenPrimaries, submission.WrittenPrimaries);
+    std::ranges::copy(std::span(commands.writtenPrimaries).first(commands.writtenPrimaryCount),
+                      submission.WrittenPrimaries);
     FinishCopies();
     return device.runtime.kernel.pfnSubmitCommandCb(device.runtime.hRTDevice, &submission);
 }

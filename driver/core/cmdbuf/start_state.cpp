@@ -2,6 +2,7 @@
 
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch.h"
+#include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/hardware/commands/compute.h"
 #include "driver/core/hardware/commands/mi.h"
@@ -127,12 +128,35 @@ void WriteNullSurfaces(Device& device) {
 
 // --- a new batch ---------------------------------------------------------------------------------------------------
 
-void EmitStartState(Device& device) {
+namespace {
+
+// Only the heaps decide about this, so it is written once into their memory and stays there.
+void BeginMemory(Device& device, BatchMemory::Beginning& beginning) {
     CommandBuffer& commands = device.commands;
-    EmitMark(device, commands.markers, BatchBegunMarker, commands.batchFence);
+    const uint32_t start = commands.stream.Offset();
     EmitStartRegisters(device);
     EmitHeapBases(device);
     WriteNullSurfaces(device);
+    PartitionPushConstants(device, kAllGraphicsStages);
+    commands.stream.Write(VfStatistics{true});  // but for internal passes
+    beginning = {commands.stream.Offset() - start, commands.surfaceHeap.used, commands.doneBarriers,
+                 commands.poolsActive};
+}
+
+void GoOnBehind(const BatchMemory::Beginning& beginning, CommandBuffer& commands) {
+    commands.stream.Keep(beginning.commandBytes);
+    commands.surfaceHeap.used = beginning.surfaceBytes;
+    commands.doneBarriers = beginning.doneBarriers;
+    commands.poolsActive = beginning.poolsActive;
+}
+
+}  // namespace
+
+void EmitStartState(Device& device) {
+    CommandBuffer& commands = device.commands;
+    EmitMark(device, commands.markers, BatchBegunMarker, commands.batchFence);
+    BatchMemory::Beginning& beginning = commands.batches->sets.back()->beginning;
+    beginning.commandBytes == 0 ? BeginMemory(device, beginning) : GoOnBehind(beginning, commands);
     if (!commands.submittedOnce && device.traits.EditsTables()) ClearHardwareTables(device);
     PointToSystemRoutine(device);
     if (commands.contextSaveArea) {
@@ -140,8 +164,6 @@ void EmitStartState(Device& device) {
         commands.stream.Write(GpgpuCsrBaseAddress{AddressOf(commands.contextSaveArea)});
         commands.submitData.content |= kContentContextSave;
     }
-    PartitionPushConstants(device, kAllGraphicsStages);
-    commands.stream.Write(VfStatistics{true});  // but for internal passes
 }
 
 }  // namespace CORE

@@ -1,4 +1,5 @@
 // Which memory the system may take first, and what it may take now.
+#include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
@@ -73,7 +74,9 @@ HRESULT DDI_CALL TrimResidencySet(DXGI_DDI_ARG_TRIMRESIDENCYSET* arguments) {
     ReplayRecordedCalls(device);
     if (arguments->TrimFlags & kTrimRestartPeriodic) device.memory.lastTrimFence = CompletedFence(device.memory);
     if (arguments->TrimFlags & kTrimPeriodic) {
-        if (const HRESULT hr = EvictOldest(device, device.memory.lastTrimFence, nullptr); Failed(hr)) return hr;
+        const uint64_t lastTrim = device.memory.lastTrimFence;
+        if (const HRESULT hr = EvictIdleBatchMemory(device, lastTrim); Failed(hr)) return hr;
+        if (const HRESULT hr = EvictOldest(device, lastTrim, nullptr); Failed(hr)) return hr;
     }
     if (!(arguments->TrimFlags & kTrimToBudget)) return S_OK;
     const uint64_t lastSubmitted = device.commands.lastSubmittedFence;

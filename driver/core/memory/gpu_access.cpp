@@ -94,6 +94,11 @@ void NoteUse(Device& device, GpuAllocation& allocation, bool write) {
     allocation.lastWriteFence = commands.batchFence;
 }
 
+void KeepResident(Device& device, GpuAllocation& allocation) {
+    MakeResident(device, allocation);
+    device.memory.pagingFenceToWait.RaiseTo(allocation.pagingFence);
+}
+
 HRESULT EvictAllocation(Device& device, GpuAllocation& allocation) {
     if (!allocation.isResident) return S_OK;
     D3DDDICB_EVICT arguments{

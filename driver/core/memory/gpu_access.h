@@ -17,6 +17,15 @@ void NoteUse(Device& device, GpuAllocation& allocation, bool write);
     allocation.isInWriteCaches |= write;
 }
 
+// The same for memory that the driver itself uses in one batch after another. From the first on it stays resident, and
+// needs no place in the ring of what may be evicted.
+void KeepResident(Device& device, GpuAllocation& allocation);
+inline void ReferenceOwnMemory(Device& device, GpuAllocation& allocation) {
+    if (!allocation.isResident) [[unlikely]]
+        KeepResident(device, allocation);
+    allocation.lastUseFence = allocation.lastWriteFence = device.commands.batchFence;
+}
+
 // How the GPU caches the memory that a command names: by what the command uses it for, or else by what it is.
 inline uint8_t MemoryControl(const Device& device, MemoryUsage usage) {
     return device.memory.policies.cacheControl[static_cast<uint8_t>(usage)];
