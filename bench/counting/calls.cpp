@@ -23,8 +23,23 @@ void MeasureFlushes(Application& app) {
         "Flush, one command", [&](int) { app.WriteCommand(); }, [&] { app.Flush(); });
 }
 
+constexpr std::array kColor = {0.2f, 0.4f, 0.6f, 1.0f};
+
+// Shows a surface in which the frame has cleared a part.
+void MeasurePresent(Application& app, const char* name) {
+    host::SwapChain chain(app.device, 64, 64);
+    const auto view = app.device.Create(host::RenderTargetView{chain.BackBuffer()});
+    const D3D10_DDI_RECT part{8, 8, 56, 56};
+    Measure(
+        name,
+        [&](int) {
+            app.device.kernel.TakePresents();
+            app.device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, kColor.data(), &part, 1);
+        },
+        [&] { chain.Present(); });
+}
+
 void MeasureClears(Application& app) {
-    static constexpr std::array kColor = {0.2f, 0.4f, 0.6f, 1.0f};
     static constexpr std::array<D3D10_DDI_RECT, 4> kParts = {
         {{8, 8, 56, 56}, {0, 0, 8, 8}, {56, 0, 64, 8}, {0, 56, 8, 64}}};
     host::Device& device = app.device;
@@ -45,11 +60,10 @@ void MeasureClears(Application& app) {
     Measure("ClearView, 1 rectangle", clearOther, [&] { clear(view, 1); });
     Measure("ClearView, 4 rectangles", clearOther, [&] { clear(view, 4); });
 
-    const auto present = [&] { chain.Present(); };
     Measure(
-        "Present, after ClearRenderTargetView", [&](int) { device.kernel.TakePresents(), clearWhole(); }, present);
-    Measure(
-        "Present, after ClearView", [&](int) { device.kernel.TakePresents(), clear(view, 1); }, present);
+        "Present, after ClearRenderTargetView", [&](int) { device.kernel.TakePresents(), clearWhole(); },
+        [&] { chain.Present(); });
+    MeasurePresent(app, "Present, after ClearView");
 }
 
 void MeasureBuffers(Application& app) {
@@ -202,12 +216,22 @@ struct WithoutProfileLayer {
 void MeasureWithoutProfileLayer() {
     const WithoutProfileLayer setting;
     Application app;
+    MeasurePresent(app, "Present, after ClearView, without profiles");
     DrawnScene scene(app.device);
     Measure(
         "Draw, first of a batch, without profiles", [&](int) { app.EndBatch(0); }, [&] { scene.Draw(); });
     MeasureLinks("SetTextFilterSize, without profiles", "Callback, without profiles");
     MeasureObject(app, "Create a 16x16 texture, without profiles", "Destroy a 16x16 texture, without profiles",
                   kSmallTexture);
+}
+
+// The profiler knows the shaders of all other rows.
+void MeasureWithoutProfiler() {
+    Application app({adapter_info::kNoShaderCache});
+    DrawnScene scene(app.device);
+    Measure(
+        "Draw, other shaders, without profiler", [&](int i) { app.EndBatch(i); },
+        [&] { scene.DrawWithOtherShaders(); });
 }
 
 void MeasureAll() {
@@ -226,6 +250,7 @@ void MeasureAll() {
     MeasureObject(app, "Create a view", "Destroy a view", host::ShaderResourceView{app.device.Create(kSmallTexture)});
     MeasureLinks("SetTextFilterSize", "Callback");
     MeasureWithoutProfileLayer();
+    MeasureWithoutProfiler();
 }
 
 }  // namespace

@@ -104,10 +104,10 @@ def lines(module, addresses):
 
 def table(files, symbols):
     results = [read(file) for file in files]
-    print(" " * 44 + "".join(f" | {os.path.basename(file).split('.')[0]:<53}" for file in files))
-    print(f"{'for each call':<38}   goal" + " | typical average  bytes copies allocs  locks callbacks" * len(files))
+    print(" " * 49 + "".join(f" | {os.path.basename(file).split('.')[0]:<53}" for file in files))
+    print(f"{'for each call':<43}   goal" + " | typical average  bytes copies allocs  locks callbacks" * len(files))
     for name in results[0]:
-        row = f"{name:<38} {GOALS.get(name, ''):>5}"
+        row = f"{name:<43} {GOALS.get(name, ''):>5}"
         for call in (result[name] for result in results):
             functions = [(symbols(place), calls) for place, (calls, *_) in call.rows["function"].items()]
             allocations = sum(calls for function, calls in functions if function in ALLOCATIONS)
