@@ -10,53 +10,68 @@
 #include "driver/layers/profile/wrappers/shaders.h"
 #include "driver/layers/profile/wrappers/watched_constants.h"
 
+#include <algorithm>
+#include <initializer_list>
+
 // What follows is for entries that none of them names.
 
-template <auto>
-struct Entry;
-template <auto entry, auto... others>
-constexpr bool kIsAmong = (std::is_same_v<Entry<entry>, Entry<others>> || ...);
+// An entry of any table. To compare types that have entries as their arguments would take the compiler a minute.
+class Entry {
+public:
+    template <class Table, class Function>
+    constexpr Entry(Function Table::*entry) : place_(&(kTables.*entry)) {}
+
+    constexpr bool IsAmong(std::initializer_list<Entry> others) const {
+        return std::ranges::any_of(others, [this](const Entry& other) { return place_ == other.place_; });
+    }
+
+private:
+    static constexpr struct : Slots, DxgiSlots, CallbackSlots {
+    } kTables{};
+
+    const void* place_;
+};
 
 // Calls that pass the layer even where it adds nothing, beside those that bind state.
 template <auto entry>
-constexpr bool kAlwaysPasses =
-    kIsAmong<entry, &Slots::pfnCalcPrivateShaderSize, &Slots::pfnCalcPrivateTessellationShaderSize,
-             &Slots::pfnCalcPrivateGeometryShaderWithStreamOutput, &Slots::pfnCreateVertexShader,
-             &Slots::pfnCreateHullShader, &Slots::pfnCreateDomainShader, &Slots::pfnCreateGeometryShader,
-             &Slots::pfnCreateGeometryShaderWithStreamOutput, &Slots::pfnCreatePixelShader,
-             &Slots::pfnCreateComputeShader, &Slots::pfnDestroyShader, &Slots::pfnAssignDebugBinary,
-             &Slots::pfnRetrieveShaderComment, &Slots::pfnCalcPrivateShaderCacheSessionSize,
-             &Slots::pfnCreateShaderCacheSession, &DxgiSlots::pfnPresent, &DxgiSlots::pfnPresent1>;
+constexpr bool kAlwaysPasses = Entry(entry).IsAmong(
+    {&Slots::pfnCalcPrivateShaderSize, &Slots::pfnCalcPrivateTessellationShaderSize,
+     &Slots::pfnCalcPrivateGeometryShaderWithStreamOutput, &Slots::pfnCreateVertexShader, &Slots::pfnCreateHullShader,
+     &Slots::pfnCreateDomainShader, &Slots::pfnCreateGeometryShader, &Slots::pfnCreateGeometryShaderWithStreamOutput,
+     &Slots::pfnCreatePixelShader, &Slots::pfnCreateComputeShader, &Slots::pfnDestroyShader,
+     &Slots::pfnAssignDebugBinary, &Slots::pfnRetrieveShaderComment, &Slots::pfnCalcPrivateShaderCacheSessionSize,
+     &Slots::pfnCreateShaderCacheSession, &DxgiSlots::pfnPresent, &DxgiSlots::pfnPresent1});
 
 template <auto entry>
-constexpr bool kIsOnlyTold =
-    kIsAmong<entry, &Slots::pfnFlush, &Slots::pfnResourceIsStagingBusy, &Slots::pfnDestroyElementLayout,
-             &Slots::pfnDestroyBlendState, &Slots::pfnDestroyDepthStencilState, &Slots::pfnRecycleCreateCommandList,
-             &Slots::pfnRecycleCreateDeferredContext, &Slots::pfnSlot164, &Slots::pfnSetHardwareProtectionState,
-             &Slots::pfnAcquireResource, &Slots::pfnReleaseResource, &Slots::pfnDestroyShaderCacheSession,
-             &CallbackSlots::pfnCallback40Cb, &CallbackSlots::pfnCallback41Cb>;
+constexpr bool kIsOnlyTold = Entry(entry).IsAmong(
+    {&Slots::pfnFlush, &Slots::pfnResourceIsStagingBusy, &Slots::pfnDestroyElementLayout, &Slots::pfnDestroyBlendState,
+     &Slots::pfnDestroyDepthStencilState, &Slots::pfnRecycleCreateCommandList, &Slots::pfnRecycleCreateDeferredContext,
+     &Slots::pfnSlot164, &Slots::pfnSetHardwareProtectionState, &Slots::pfnAcquireResource, &Slots::pfnReleaseResource,
+     &Slots::pfnDestroyShaderCacheSession, &CallbackSlots::pfnCallback40Cb, &CallbackSlots::pfnCallback41Cb});
 
 // The frame of all layers has the last two, and tells the layer.
 template <auto entry>
-constexpr bool kIsNeverAsked =
-    kIsAmong<entry, &Slots::pfnDispatch, &Slots::pfnDiscard, &Slots::pfnRetrieveShaderComment,
-             &DxgiSlots::pfnSetDisplayMode, &Slots::pfnRelocateDeviceFuncs, &Slots::pfnDestroyDevice>;
+constexpr bool kIsNeverAsked = Entry(entry).IsAmong({&Slots::pfnDispatch, &Slots::pfnDiscard,
+                                                     &Slots::pfnRetrieveShaderComment, &DxgiSlots::pfnSetDisplayMode,
+                                                     &Slots::pfnRelocateDeviceFuncs, &Slots::pfnDestroyDevice});
 
 template <auto entry>
 constexpr auto ShaderSteps() {
-    if constexpr (kIsAmong<entry, &Slots::pfnCalcPrivateGeometryShaderWithStreamOutput,
-                           &Slots::pfnCalcPrivateTessellationShaderSize>)
+    if constexpr (Entry(entry).IsAmong({&Slots::pfnCalcPrivateGeometryShaderWithStreamOutput,
+                                        &Slots::pfnCalcPrivateTessellationShaderSize}))
         return Steps<MakesRoomForLink>();
-    else if constexpr (kIsAmong<entry, &Slots::pfnCreateGeometryShader, &Slots::pfnCreateGeometryShaderWithStreamOutput,
-                                &Slots::pfnCreateHullShader, &Slots::pfnCreateDomainShader>)
+    else if constexpr (Entry(entry).IsAmong({&Slots::pfnCreateGeometryShader,
+                                             &Slots::pfnCreateGeometryShaderWithStreamOutput,
+                                             &Slots::pfnCreateHullShader, &Slots::pfnCreateDomainShader}))
         return Steps<SharesShader>();
-    else if constexpr (kIsAmong<entry, &Slots::pfnDestroyShader>)
+    else if constexpr (Entry(entry).IsAmong({&Slots::pfnDestroyShader}))
         return Steps<LeavesSharedShader>();
-    else if constexpr (kIsAmong<entry, &Slots::pfnVsSetShader, &Slots::pfnGsSetShader, &Slots::pfnHsSetShader,
-                                &Slots::pfnDsSetShader, &Slots::pfnCsSetShader, &Slots::pfnVsSetShaderWithIfaces,
-                                &Slots::pfnGsSetShaderWithIfaces, &Slots::pfnHsSetShaderWithIfaces,
-                                &Slots::pfnDsSetShaderWithIfaces, &Slots::pfnCsSetShaderWithIfaces,
-                                &Slots::pfnAssignDebugBinary, &Slots::pfnRetrieveShaderComment>)
+    else if constexpr (Entry(entry).IsAmong({&Slots::pfnVsSetShader, &Slots::pfnGsSetShader, &Slots::pfnHsSetShader,
+                                             &Slots::pfnDsSetShader, &Slots::pfnCsSetShader,
+                                             &Slots::pfnVsSetShaderWithIfaces, &Slots::pfnGsSetShaderWithIfaces,
+                                             &Slots::pfnHsSetShaderWithIfaces, &Slots::pfnDsSetShaderWithIfaces,
+                                             &Slots::pfnCsSetShaderWithIfaces, &Slots::pfnAssignDebugBinary,
+                                             &Slots::pfnRetrieveShaderComment}))
         return Steps<UsesSharedShader>();
     else
         return Steps<>();
@@ -79,11 +94,12 @@ template <auto entry>
 constexpr auto PassSteps() {
     constexpr bool mayUseTexels =
         std::is_same_v<typename CallOf<entry>::Table, DxgiSlots> ||
-        kIsAmong<entry, &Slots::pfnDrawInstanced, &Slots::pfnDrawIndexedInstanced, &Slots::pfnDrawAuto,
-                 &Slots::pfnDrawInstancedIndirect, &Slots::pfnDrawIndexedInstancedIndirect, &Slots::pfnDispatch,
-                 &Slots::pfnDispatchIndirect, &Slots::pfnResourceUpdateSubresourceUP, &Slots::pfnResourceCopy,
-                 &Slots::pfnResourceResolveSubresource, &Slots::pfnGenMips, &Slots::pfnClearUnorderedAccessViewUint,
-                 &Slots::pfnClearUnorderedAccessViewFloat, &Slots::pfnClearView, &Slots::pfnDiscard, &Slots::pfnFlush>;
+        Entry(entry).IsAmong({&Slots::pfnDrawInstanced, &Slots::pfnDrawIndexedInstanced, &Slots::pfnDrawAuto,
+                              &Slots::pfnDrawInstancedIndirect, &Slots::pfnDrawIndexedInstancedIndirect,
+                              &Slots::pfnDispatch, &Slots::pfnDispatchIndirect, &Slots::pfnResourceUpdateSubresourceUP,
+                              &Slots::pfnResourceCopy, &Slots::pfnResourceResolveSubresource, &Slots::pfnGenMips,
+                              &Slots::pfnClearUnorderedAccessViewUint, &Slots::pfnClearUnorderedAccessViewFloat,
+                              &Slots::pfnClearView, &Slots::pfnDiscard, &Slots::pfnFlush});
     if constexpr (mayUseTexels)
         return Steps<MakesHeldCopy>();
     else
