@@ -214,7 +214,7 @@ struct SurfaceLayout {
     uint32_t horizontalAlignment = 1;  // of mips, in the code of surface states: 1 is 4 elements
     uint32_t verticalAlignment = 1;
     uint32_t mipTailStart = 15;  // 15: none
-    uint32_t pageSize = 0;       // of its GPU mapping, and the alignment of its address
+    uint32_t pageSize = 0;       // of its GPU mapping, and the alignment of its address: a power of two
     uint32_t auxiliaryPitch = 0;
     uint32_t auxiliarySliceRows = 0;
     uint32_t tiledResourceMode = 0;  // 1: a texture in tiles of 64 KiB, whatever the tile mode
@@ -228,7 +228,7 @@ struct SurfaceLayout {
     // With the auxiliary surface.
     uint64_t SurfaceSize() const { return auxiliarySize ? auxiliaryOffset + auxiliarySize : mainSize; }
     // In whole pages: what is allocated and mapped.
-    uint64_t AllocationSize() const { return (SurfaceSize() + pageSize - 1) / pageSize * pageSize; }
+    uint64_t AllocationSize() const { return (SurfaceSize() + pageSize - 1) & -uint64_t{pageSize}; }
 };
 static_assert(sizeof(SurfaceLayout) == 2192 && std::has_unique_object_representations_v<SurfaceLayout>);
 

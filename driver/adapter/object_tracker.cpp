@@ -2,7 +2,7 @@
 
 #include "driver/adapter/tracing.h"
 
-#include <new>
+#include <mutex>
 
 namespace {
 
@@ -24,12 +24,13 @@ constexpr platform::EventDescriptor kUntracked = TrackerEvent(3, 2);
 
 void WriteObject(platform::ProviderHandle provider, const platform::EventDescriptor& event,
                  const TrackedObject& object) {
+    const uint64_t none = 0, detail = object.detail;
     const platform::EventData fields[] = {
-        {&object.id, sizeof object.id},
+        {&none, sizeof none},  // a number of the creator's own
         {&object.handle, sizeof object.handle},
-        {&object.secondHandle, sizeof object.secondHandle},
-        {&object.detail, sizeof object.detail},
-        {&object.reserved, sizeof object.reserved},
+        {&none, sizeof none},  // a second handle
+        {&detail, sizeof detail},
+        {&none, sizeof(uint32_t)},
         {&object.kind, sizeof object.kind},
     };
     platform::WriteEvent(provider, event, fields);
@@ -44,20 +45,16 @@ ObjectTracker::~ObjectTracker() {
     platform::UnregisterProvider(provider_);
 }
 
-void ObjectTracker::Track(uint64_t key, const TrackedObject& object) try {
-    const std::scoped_lock lock(mutex_);
-    objects_.insert_or_assign(key, object);
+void ObjectTracker::Track(TrackedObject& object) {
+    const std::scoped_lock lock(lock_);
+    object.EnterBefore(objects_);
     if (enabled_) WriteObject(provider_, kTracked, object);
-} catch (const std::bad_alloc&) {
-    // The object is worth more than being known.
 }
 
-void ObjectTracker::Untrack(uint64_t key) {
-    const std::scoped_lock lock(mutex_);
-    const auto found = objects_.find(key);
-    if (found == objects_.end()) return;
-    if (enabled_) WriteObject(provider_, kUntracked, found->second);
-    objects_.erase(found);
+void ObjectTracker::Untrack(TrackedObject& object) {
+    const std::scoped_lock lock(lock_);
+    if (enabled_ && !object.IsAlone()) WriteObject(provider_, kUntracked, object);
+    object.Leave();
 }
 
 void ObjectTracker::OnControl(platform::TraceControl control, uint8_t, uint64_t, uint64_t, void* context) {
@@ -66,6 +63,7 @@ void ObjectTracker::OnControl(platform::TraceControl control, uint8_t, uint64_t,
         tracker.enabled_ = control == platform::TraceControl::Enable;
         return;
     }
-    const std::scoped_lock lock(tracker.mutex_);
-    for (const auto& [key, object] : tracker.objects_) WriteObject(tracker.provider_, kStillThere, object);
+    const std::scoped_lock lock(tracker.lock_);
+    for (RingPlace* place = tracker.objects_.next; place != &tracker.objects_; place = place->next)
+        WriteObject(tracker.provider_, kStillThere, static_cast<TrackedObject&>(*place));
 }

@@ -1,24 +1,22 @@
 // Which objects of an adapter live, for trace sessions.
 #pragma once
 
+#include "driver/common/ring_place.h"
+#include "driver/common/spin_lock.h"
 #include "platform/tracing.h"
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
-#include <unordered_map>
 
-// What events tell of an object, in the order of their fields.
-struct TrackedObject {
-    uint64_t id = 0;  // the creator's own number
+// What sessions hear of an object. It stays where it is while the object lives.
+struct TrackedObject : RingPlace {
     uint64_t handle = 0;
-    uint64_t secondHandle = 0;
-    uint64_t detail = 0;
-    uint32_t reserved = 0;
+    uint32_t detail = 0;
     uint32_t kind = 0;  // of its creation
 };
 
-// Tells sessions of the objects of one adapter: when they come and go, and which are there when a session asks.
+// Tells sessions of the objects of one adapter: when they come and go, and which are there when a session asks. Without
+// a session, an object only enters and leaves a list.
 class ObjectTracker {
 public:
     ObjectTracker();
@@ -26,15 +24,15 @@ public:
     ObjectTracker(const ObjectTracker&) = delete;
     ObjectTracker& operator=(const ObjectTracker&) = delete;
 
-    void Track(uint64_t key, const TrackedObject& object);  // never throws: without memory nobody hears of the object
-    void Untrack(uint64_t key);                             // of an object that may be unknown
+    void Track(TrackedObject& object);
+    void Untrack(TrackedObject& object);  // which may be unknown
 
 private:
     static void OnControl(platform::TraceControl control, uint8_t level, uint64_t matchAny, uint64_t matchAll,
                           void* tracker);
 
-    std::mutex mutex_;
-    std::unordered_map<uint64_t, TrackedObject> objects_;
+    SpinLock lock_;
+    RingPlace objects_;
     std::atomic<bool> enabled_ = false;
     std::atomic<platform::ProviderHandle> provider_;  // a session may ask while it registers
 };

@@ -5,6 +5,7 @@
 #include "host/kernel/faults.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <numeric>
 #include <optional>
@@ -29,8 +30,8 @@ std::optional<SurfaceLayout> LayoutFrom(std::span<const std::byte> privateData) 
     if (privateData.size() != sizeof(SurfaceLayout)) return std::nullopt;
     SurfaceLayout layout;
     std::memcpy(&layout, privateData.data(), sizeof layout);
-    const bool sound = layout.signature == SurfaceLayout::kSignature && layout.pageSize % kPageSize == 0 &&
-                       layout.pageSize > 0 && layout.SurfaceSize() > 0;
+    const bool sound = layout.signature == SurfaceLayout::kSignature && layout.pageSize >= kPageSize &&
+                       std::has_single_bit(layout.pageSize) && layout.SurfaceSize() > 0;
     return sound ? std::optional(layout) : std::nullopt;
 }
 

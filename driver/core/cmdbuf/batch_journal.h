@@ -2,7 +2,7 @@
 // nothing of that has happened, and whatever stands here is taken back.
 #pragma once
 
-#include "driver/core/memory/ring_place.h"
+#include "driver/common/ring_place.h"
 
 namespace CORE {
 

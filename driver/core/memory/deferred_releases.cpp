@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 namespace CORE {
@@ -36,8 +37,8 @@ RingPlace& DeferredReleases::PlaceFor(const LayoutRequest& request) {
 
 bool DeferredReleases::Add(AllocationState& memory, uint64_t batch, bool hasToStay) {
     DeferredMemory* const place = memory.deferredPlace;
-    if (!place) return false;
-    const std::scoped_lock lock(mutex_);
+    if (!place || (memory.belongsToResource && !hasToStay)) return false;
+    const std::scoped_lock lock(lock_);
     const bool mayServe = !memory.belongsToResource && bytes_ + memory.surfaceSize <= kBudget;
     if (!mayServe && !hasToStay) return false;
     place->dueFence = batch + (mayServe ? kBatchesKept : 0);
@@ -49,7 +50,7 @@ bool DeferredReleases::Add(AllocationState& memory, uint64_t batch, bool hasToSt
 }
 
 AllocationState DeferredReleases::TakeLike(const SurfaceLayout& layout, uint64_t completedFence) {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(lock_);
     RingPlace& ring = PlaceFor(layout.request);
     for (RingPlace* place = ring.next; place != &ring; place = place->next) {
         DeferredMemory& deferred = static_cast<DeferredMemory&>(*place);
@@ -63,7 +64,7 @@ AllocationState DeferredReleases::TakeLike(const SurfaceLayout& layout, uint64_t
 }
 
 bool DeferredReleases::IsEmpty() {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(lock_);
     return std::ranges::all_of(deferred_, &RingPlace::IsAlone);
 }
 
@@ -71,7 +72,7 @@ void DeferredReleases::FreePassed(uint64_t completedFence) {
     if (completedFence < nextDue_) return;
     RingPlace due;
     {
-        const std::scoped_lock lock(mutex_);
+        const std::scoped_lock lock(lock_);
         nextDue_ = UINT64_MAX;
         for (RingPlace& ring : deferred_) {
             for (; !ring.IsAlone() && First(ring).dueFence <= completedFence; First(ring).EnterBefore(due))
@@ -85,7 +86,7 @@ void DeferredReleases::FreePassed(uint64_t completedFence) {
 bool DeferredReleases::FreeAllPassed(uint64_t completedFence) {
     RingPlace due;
     {
-        const std::scoped_lock lock(mutex_);
+        const std::scoped_lock lock(lock_);
         for (RingPlace& ring : deferred_) {
             for (RingPlace* place = ring.next; place != &ring;) {
                 DeferredMemory& deferred = static_cast<DeferredMemory&>(*place);

@@ -1,18 +1,21 @@
 // Released memory that the GPU may still use, or that may soon serve again.
 #pragma once
 
+#include "driver/adapter/object_tracker.h"
+#include "driver/common/pooled.h"
+#include "driver/common/spin_lock.h"
 #include "driver/core/memory/gpu_allocation.h"
 
 #include <array>
 #include <atomic>
-#include <mutex>
 
 namespace CORE {
 
 // Where memory stays after its release. Each allocation has its own from the start, so that releasing needs no heap.
-struct DeferredMemory : RingPlace {
+struct DeferredMemory : RingPlace, Pooled<DeferredMemory> {
     AllocationState memory;
     uint64_t dueFence = 0;
+    TrackedObject tracked;  // stands for the allocation, which may move
 };
 
 // Failed creations release memory on any thread.
@@ -40,7 +43,7 @@ private:
 
     RingPlace& PlaceFor(const LayoutRequest& request);
 
-    std::mutex mutex_;
+    SpinLock lock_;
     // In the order of their release, and so of their due fences. What can't serve again has the last ring.
     std::array<RingPlace, kKinds + 1> deferred_;
     std::atomic<uint64_t> nextDue_ = UINT64_MAX;  // changes under the lock, but a flush looks here first

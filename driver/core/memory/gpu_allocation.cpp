@@ -123,11 +123,11 @@ HRESULT Adopt(Device& device, RuntimeHandle hRTResource, GpuAllocation& allocati
     allocation.hasControlBit = request.protection != 0 || request.flags.Has(LayoutFlag::RenderCompression);
     allocation.deferredPlace = new (std::nothrow) DeferredMemory;
     if (!allocation.deferredPlace) return E_OUTOFMEMORY;
-    const bool isCommandBuffer = request.flags.Has(LayoutFlag::DriverData);
-    device.adapter.tracker->Track(allocation.hAllocation,
-                                  {.handle = allocation.hAllocation,
-                                   .detail = static_cast<uint32_t>(request.usage),
-                                   .kind = isCommandBuffer ? kTrackedCommandBuffer : kTrackedMemory});
+    TrackedObject& tracked = allocation.deferredPlace->tracked;
+    tracked.handle = allocation.hAllocation;
+    tracked.detail = static_cast<uint32_t>(request.usage);
+    tracked.kind = request.flags.Has(LayoutFlag::DriverData) ? kTrackedCommandBuffer : kTrackedMemory;
+    device.adapter.tracker->Track(tracked);
     return MapGpuAddress(device, allocation);
 }
 
@@ -159,11 +159,12 @@ GpuAllocation& GpuAllocation::operator=(GpuAllocation&& other) noexcept {
     return *this;
 }
 
-GpuAllocation::~GpuAllocation() {
-    DestroyAllocation(*this);
-}
-
 namespace {
+
+// Before others get its handle. What has failed before it was whole isn't known.
+void Untrack(const AllocationState& memory) {
+    if (memory.deferredPlace) memory.device->adapter.tracker->Untrack(memory.deferredPlace->tracked);
+}
 
 // Nobody gets memory back that only the batch being written still needs: when that is much, the next request for room
 // ends the batch.
@@ -181,22 +182,20 @@ void DestroyAllocation(GpuAllocation& allocation) {
     if (!allocation.device) return;
     Device& device = *allocation.device;
     UnlockAllocation(device, allocation);
-    AllocationState memory = std::exchange(static_cast<AllocationState&>(allocation), {});
 
     // The kernel driver keeps what submitted batches use, but knows neither the batch being written nor when the driver
     // takes its own memory back, or addresses without memory.
-    const bool isInBatch = memory.lastUseFence >= device.commands.batchFence;
-    const bool hasToStay =
-        isInBatch || ((memory.systemMemory || memory.tiles) && IsPending(device, memory.lastUseFence));
-    if (isInBatch) LimitReleases(device.commands, memory.surfaceSize);
-    if (!device.memory.releases.Add(memory, device.commands.batchFence, hasToStay)) FreeMemory(memory);
+    const bool isInBatch = IsInBatch(device, allocation);
+    const bool hasToStay = isInBatch || ((allocation.systemMemory || allocation.tiles) && IsBusy(device, allocation));
+    if (isInBatch) LimitReleases(device.commands, allocation.surfaceSize);
+    if (!device.memory.releases.Add(allocation, device.commands.batchFence, hasToStay)) FreeMemory(allocation);
 }
 
 void FreeMemory(AllocationState& memory) {
     if (!memory.device) return;
     Device& device = *memory.device;
     if (memory.hAllocation) {
-        device.adapter.tracker->Untrack(memory.hAllocation);
+        Untrack(memory);
         const D3DDDICB_DEALLOCATE2 arguments{.NumAllocations = 1, .HandleList = &memory.hAllocation};
         device.runtime.kernel.pfnDeallocate2Cb(device.runtime.hRTDevice, &arguments);
     }
@@ -210,7 +209,7 @@ void DestroySharedAllocations(Device& device, std::span<GpuAllocation> allocatio
     // The kernel driver keeps it for the batches that it has.
     if (std::ranges::any_of(allocations, [&](const GpuAllocation& one) { return IsInBatch(device, one); }))
         FlushDevice(device);
-    for (const GpuAllocation& allocation : allocations) device.adapter.tracker->Untrack(allocation.hAllocation);
+    std::ranges::for_each(allocations, Untrack);
     const D3DDDICB_DEALLOCATE2 arguments{.hResource = hRTResource};
     device.runtime.kernel.pfnDeallocate2Cb(device.runtime.hRTDevice, &arguments);
     for (GpuAllocation& allocation : allocations) {

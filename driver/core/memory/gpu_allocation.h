@@ -3,8 +3,8 @@
 
 #include "companions/surface_layout.h"
 #include "ddi/resource_records.h"
+#include "driver/common/ring_place.h"
 #include "driver/core/hardware/gpu_address.h"
-#include "driver/core/memory/ring_place.h"
 
 #include <cstddef>
 #include <span>
@@ -85,5 +85,10 @@ void DestroySharedAllocations(Device& device, std::span<GpuAllocation> allocatio
 
 // Gives memory back at once, whoever uses it.
 void FreeMemory(AllocationState& memory);
+
+// Most allocations of a resource stay empty.
+inline GpuAllocation::~GpuAllocation() {
+    if (device || !IsAlone()) DestroyAllocation(*this);
+}
 
 }  // namespace CORE

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ddi/resource_records.h"
+#include "driver/common/pooled.h"
 #include "driver/core/cmdbuf/batch_journal.h"
 #include "driver/core/device/handles.h"
 #include "driver/core/device/state_groups.h"
@@ -158,7 +159,7 @@ struct WaitingClear;  // carried out when the resource is next used
 struct WaitingCopy;   // carried out when its source or destination is next used
 struct MapState;
 
-struct alignas(16) Resource {
+struct alignas(16) Resource : Pooled<Resource> {
     explicit Resource(const ResourceDesc& desc);
     ~Resource();
 

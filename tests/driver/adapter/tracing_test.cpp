@@ -1,5 +1,5 @@
-#include "driver/adapter/object_tracker.h"
 #include "driver/adapter/tracing.h"
+#include "driver/adapter/object_tracker.h"
 
 #include "tests/driver/event_providers.h"
 
@@ -37,14 +37,17 @@ TEST(DriverEvents, ReachSessionsThatWantThem) {
 
 TEST(TrackedObjects, AreThereForSessionsThatComeLate) {
     ObjectTracker tracker;
-    tracker.Track(1, {.handle = 1, .kind = 5});
-    tracker.Track(2, {.handle = 2});
-    tracker.Track(1, {.handle = 1, .kind = 6});  // known: the entry is used again
+    TrackedObject stays, goes;
+    stays.kind = 5;
+    tracker.Track(stays);
+    tracker.Track(goes);
+    stays.kind = 6;
+    tracker.Track(stays);  // it is there once
     EXPECT_THAT(IdsWritten(), testing::IsEmpty());
 
     platform::EnableProvider(kTrackedObjects, 0, 0);
-    tracker.Untrack(2);
-    tracker.Untrack(2);
+    tracker.Untrack(goes);
+    tracker.Untrack(goes);
     platform::CaptureProviderState(kTrackedObjects);
     const auto events = platform::TakeRecordedEvents();
     ASSERT_EQ(events.size(), 2);

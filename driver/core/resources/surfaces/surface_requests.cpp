@@ -19,18 +19,19 @@ struct UsageRule {
     MemoryUsage tiledUsage;
 };
 
-// The last rule that applies holds.
+// The first rule that applies holds, and the last one always does.
 constexpr UsageRule kUsageRules[] = {
-    {D3D10_DDI_BIND_VERTEX_BUFFER, MemoryUsage::VertexBuffer, MemoryUsage::VertexBuffer},
-    {D3D10_DDI_BIND_INDEX_BUFFER, MemoryUsage::IndexBuffer, MemoryUsage::IndexBuffer},
-    {D3D10_DDI_BIND_STREAM_OUTPUT, MemoryUsage::StreamOutput, MemoryUsage::StreamOutput},
-    {D3D10_DDI_BIND_DEPTH_STENCIL, MemoryUsage::DepthStencil, MemoryUsage::TiledDepthStencil},
-    {D3D10_DDI_BIND_CONSTANT_BUFFER, MemoryUsage::ConstantBuffer, MemoryUsage::ConstantBuffer},
-    {D3D11_DDI_BIND_UNORDERED_ACCESS, MemoryUsage::UnorderedAccess, MemoryUsage::TiledUnorderedAccess},
-    {D3D10_DDI_BIND_SHADER_RESOURCE, MemoryUsage::ShaderResource, MemoryUsage::TiledShaderResource},
-    {D3D10_DDI_BIND_RENDER_TARGET, MemoryUsage::RenderTarget, MemoryUsage::TiledRenderTarget},
     {D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_SHADER_RESOURCE, MemoryUsage::SampledTarget,
      MemoryUsage::TiledSampledTarget},
+    {D3D10_DDI_BIND_RENDER_TARGET, MemoryUsage::RenderTarget, MemoryUsage::TiledRenderTarget},
+    {D3D10_DDI_BIND_SHADER_RESOURCE, MemoryUsage::ShaderResource, MemoryUsage::TiledShaderResource},
+    {D3D11_DDI_BIND_UNORDERED_ACCESS, MemoryUsage::UnorderedAccess, MemoryUsage::TiledUnorderedAccess},
+    {D3D10_DDI_BIND_CONSTANT_BUFFER, MemoryUsage::ConstantBuffer, MemoryUsage::ConstantBuffer},
+    {D3D10_DDI_BIND_DEPTH_STENCIL, MemoryUsage::DepthStencil, MemoryUsage::TiledDepthStencil},
+    {D3D10_DDI_BIND_STREAM_OUTPUT, MemoryUsage::StreamOutput, MemoryUsage::StreamOutput},
+    {D3D10_DDI_BIND_INDEX_BUFFER, MemoryUsage::IndexBuffer, MemoryUsage::IndexBuffer},
+    {D3D10_DDI_BIND_VERTEX_BUFFER, MemoryUsage::VertexBuffer, MemoryUsage::VertexBuffer},
+    {0, MemoryUsage::None, MemoryUsage::None},
 };
 
 // What the memory of such a resource is for, which decides how the GPU caches it.
@@ -41,10 +42,9 @@ MemoryUsage UsageOf(const ResourceDesc& desc) {
     const bool isDrawn = desc.Binds(D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_SHADER_RESOURCE);
     if (desc.isPrimary && desc.Binds(D3D10_DDI_BIND_PRESENT) && isDrawn) return MemoryUsage::PrimarySurface;
 
-    MemoryUsage usage{};
-    for (const UsageRule& rule : kUsageRules) {
-        if ((desc.bindFlags & rule.binds) == rule.binds) usage = desc.IsTiled() ? rule.tiledUsage : rule.usage;
-    }
+    const auto* const rule = std::ranges::find_if(
+        kUsageRules, [&](const UsageRule& each) { return (desc.bindFlags & each.binds) == each.binds; });
+    const MemoryUsage usage = desc.IsTiled() ? rule->tiledUsage : rule->usage;
     const bool isApart = kFamily == Family::Kin9 && usage == MemoryUsage::SampledTarget && desc.primaryIndirect;
     return isApart ? MemoryUsage::SampledTargetAlternate : usage;
 }
@@ -124,9 +124,8 @@ void DescribeDisplay(const DXGI_DDI_PRIMARY_DESC* primary, LayoutRequest& reques
 }  // namespace
 
 LayoutRequest MainSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC* primary, bool compressed) {
-    LayoutRequest request{.width = desc.ByteSize()};
+    LayoutRequest request = desc.IsBuffer() ? LayoutRequest{.width = desc.ByteSize()} : ShapeOf(desc);
     if (!desc.IsBuffer()) {
-        request = ShapeOf(desc);
         DescribeElements(desc.format, desc.IsDepthStencil(), request);
         DescribeDisplay(primary, request);
     }

@@ -120,7 +120,8 @@ void DescribeMemory(const Device& device, const GpuAllocation& memory, SurfaceSt
     state.Set<surface::kMipTailStart>(layout.mipTailStart);
 }
 
-void BuildResourceSurfaceState(const Device& device, Resource& resource) {
+// Flat, the fields of one dword are put together before it is written.
+[[gnu::flatten]] void BuildResourceSurfaceState(const Device& device, Resource& resource) {
     SurfaceState state;
     if (resource.desc.IsBuffer()) {
         DescribeBuffer(device, resource, state);

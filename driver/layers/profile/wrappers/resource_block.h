@@ -2,6 +2,7 @@
 // part, and moves with the identity of the resource.
 #pragma once
 
+#include "driver/common/pooled.h"
 #include "driver/layers/profile/profile_device.h"
 
 #include <cstring>
@@ -28,7 +29,7 @@ struct MadeResource {
     UINT samples, miscFlags;
 };
 
-struct ResourceBlock {
+struct ResourceBlock : Pooled<ResourceBlock> {
     WatchedConstants constants;
     TextureShape shape;
     D3D10DDI_HRESOURCE madeFor;  // the handle with which the memory came
@@ -52,17 +53,17 @@ inline ResourceBlock* BlockOf(const ProfileDevice& device, D3D10DDI_HRESOURCE hR
 }
 
 struct FreeBlock {
-    void operator()(ResourceBlock* block) const { ::operator delete(block); }
+    bool hasLibraryPart;
+
+    void operator()(ResourceBlock* block) const { hasLibraryPart ? ::operator delete(block) : delete block; }
 };
 using OwnedBlock = std::unique_ptr<ResourceBlock, FreeBlock>;
 
 // All zeros. Null when memory is short.
-inline OwnedBlock MakeBlock(uint32_t libraryBytes) try {
+inline ResourceBlock* MakeBlock(uint32_t libraryBytes) {
     static_assert(__STDCPP_DEFAULT_NEW_ALIGNMENT__ >= 16);  // as the library expects it
-    const size_t bytes = libraryBytes == 0 ? sizeof(ResourceBlock) : kLibraryPartAt + libraryBytes;
-    void* const memory = ::operator new(bytes);
-    if (libraryBytes != 0) std::memset(memory, 0, bytes);
-    return OwnedBlock(new (memory) ResourceBlock{});
-} catch (const std::bad_alloc&) {
-    return nullptr;
+    if (libraryBytes == 0) return new (std::nothrow) ResourceBlock{};
+    const size_t bytes = kLibraryPartAt + libraryBytes;
+    void* const memory = ::operator new(bytes, std::nothrow);
+    return memory ? ::new (std::memset(memory, 0, bytes)) ResourceBlock{} : nullptr;
 }

@@ -43,7 +43,7 @@ struct MakesBlock : ForAll {
         object = PlaceOfBlock(device, hResource) = nullptr;
         next(description, hResource, hRTResource);
         if (!object) return;
-        PlaceOfBlock(device, hResource) = MakeBlock(RoomForLibrary(device, description)).release();
+        PlaceOfBlock(device, hResource) = MakeBlock(RoomForLibrary(device, description));
         if (PlaceOfBlock(device, hResource)) return;
         device.next.pfnDestroyResource(device.hDevice, hResource);
         device.runtime.coreLayer.pfnSetErrorCb(device.hRTCoreLayer, E_OUTOFMEMORY);
@@ -52,8 +52,9 @@ struct MakesBlock : ForAll {
 
 struct FreesBlock : ForAll {
     static void Call(const auto& next, D3D10DDI_HRESOURCE hResource) {
-        const OwnedBlock block(hResource.pDrvPrivate ? std::exchange(PlaceOfBlock(next.device, hResource), nullptr)
-                                                     : nullptr);
+        const OwnedBlock block(
+            hResource.pDrvPrivate ? std::exchange(PlaceOfBlock(next.device, hResource), nullptr) : nullptr,
+            {.hasLibraryPart = FromLibrary::IsWanted(next.device.profile)});
         next(hResource);
     }
 };

@@ -1,10 +1,6 @@
 // A place in a ring of things that know their neighbours, so that they can leave without a search.
 #pragma once
 
-#include "driver/core/family.h"
-
-namespace CORE {
-
 // One that leads to itself stands alone. None moves while it is in a ring, unless another takes its place over.
 struct RingPlace {
     RingPlace() = default;
@@ -34,5 +30,3 @@ struct RingPlace {
     RingPlace* previous = this;
     RingPlace* next = this;
 };
-
-}  // namespace CORE
