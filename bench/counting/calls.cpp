@@ -7,6 +7,7 @@
 #include "kernel_driver/adapter_fields.h"
 #include "platform/registry.h"
 
+#include <span>
 #include <string_view>
 #include <thread>
 #include <vector>
@@ -88,7 +89,7 @@ void MeasureBuffers(Application& app) {
     size_t next = 0;
     Measure(
         "Map discard + Unmap, once a batch", [&](int i) { app.EndBatch(i, 100), next = i % 100; },
-        [&] { write(many[next], D3D10_DDI_MAP_WRITE_DISCARD), app.DrawWith(many[next]); });
+        [&] { discard(next); });
     Measure(
         "Flush, with 1000 released buffers",
         [&](int i) {
@@ -97,6 +98,13 @@ void MeasureBuffers(Application& app) {
                 for (size_t each = 0; each < many.size(); ++each) discard(each);
         },
         [&] { app.Flush(); });
+
+    // Released memory has to be found by its size.
+    const std::span<Handle> sizes(many.data(), 400);
+    for (size_t i = 0; i < sizes.size(); ++i) sizes[i] = create((i % 16 + 1) * 4096, D3D10_DDI_BIND_VERTEX_BUFFER);
+    Measure(
+        "Map discard + Unmap, 400 a batch", [&](int i) { app.EndBatch(i, 400), next = i % 400; },
+        [&] { discard(next); }, {.warmUp = 8000});
 
     const std::array<std::byte, 64> contents{};
     const Handle constants = device.Create(host::Buffer{.size = 64, .bind = D3D10_DDI_BIND_CONSTANT_BUFFER});

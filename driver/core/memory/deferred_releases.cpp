@@ -30,9 +30,9 @@ bool FreeAll(RingPlace& ring) {
 
 // The library lays equal requests out alike.
 RingPlace& DeferredReleases::PlaceFor(const LayoutRequest& request) {
-    constexpr uint32_t kUnit = 256;
-    return deferred_[(static_cast<uint32_t>(request.width) / kUnit * 5 + static_cast<uint32_t>(request.usage)) %
-                     kKinds];
+    constexpr uint32_t kSpread = 0x9E39'E379;  // twice the golden ratio: buffers have whole pages, textures few texels
+    const uint32_t key = static_cast<uint32_t>(request.width) + static_cast<uint32_t>(request.usage);
+    return deferred_[key * kSpread >> (32 - kKindBits)];
 }
 
 bool DeferredReleases::Add(AllocationState& memory, uint64_t batch, bool hasToStay) {

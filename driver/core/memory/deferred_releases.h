@@ -39,12 +39,12 @@ public:
     bool FreeAllPassed(uint64_t completedFence);
 
 private:
-    static constexpr size_t kKinds = 32;
+    static constexpr uint32_t kKindBits = 5, kKinds = 1 << kKindBits;
 
     RingPlace& PlaceFor(const LayoutRequest& request);
 
     SpinLock lock_;
-    // In the order of their release, and so of their due fences. What can't serve again has the last ring.
+    // By size, in the order of their release, and so of their due fences. What can't serve again has the last ring.
     std::array<RingPlace, kKinds + 1> deferred_;
     std::atomic<uint64_t> nextDue_ = UINT64_MAX;  // changes under the lock, but a flush looks here first
     uint64_t bytes_ = 0;
