@@ -62,11 +62,21 @@ void CopyFew(Copy& copy, uint32_t bytes) {
     CopyPart<1>(copy, bytes);
 }
 
+// Most constants are so few.
+void CopySmall(Copy& copy) {
+    const uint32_t vectors = copy.bytes / kVector;
+    for (uint32_t i = 0; i < vectors; ++i) Store(copy.to + i * kVector, Load(copy.from + i * kVector));
+    if (copy.bytes % kVector == 0) return;
+    copy.Advance(vectors * kVector);
+    CopyFew(copy, copy.bytes);
+}
+
 }  // namespace
 
 void FastMemCopy(void* destination, const void* source, uint32_t bytes) {
     Copy copy{static_cast<std::byte*>(destination), static_cast<const std::byte*>(source), bytes};
-    if (bytes > kLargestSmallCopy) CopyFew(copy, copy.ToAlignment());
+    if (bytes <= kLargestSmallCopy) return CopySmall(copy);
+    CopyFew(copy, copy.ToAlignment());
     if (copy.bytes > kLargestCachedCopy)
         CopyVectors<StorePastCaches>(copy);
     else

@@ -13,8 +13,7 @@ inline constexpr SIZE_T kPrivateObjectSize = 20;
 template <class Object>
 Object* ObjectIn(const void* privateMemory) {
     if (!privateMemory) return nullptr;
-    const auto address = *static_cast<const uintptr_t*>(privateMemory);
-    return reinterpret_cast<Object*>((address + 15) & ~uintptr_t{15});
+    return *static_cast<Object* const*>(privateMemory);
 }
 
 template <class Object>

@@ -249,8 +249,8 @@ void DropClear(Resource& resource);
 // Carries out what waits, so that anything may read or write the resource. After a failure it lacks contents that it
 // still gets: nobody should write there before. A clear that waits beside a copy is the older one, and the copy settles
 // it in its turn.
-inline HRESULT PrepareResourceForUse(Device& device, Resource& resource) {
-    if (resource.waitingCopy)
+[[gnu::always_inline]] inline HRESULT PrepareResourceForUse(Device& device, Resource& resource) {
+    if (resource.waitingCopy) [[unlikely]]
         if (const HRESULT hr = CarryOutCopy(device, resource); Failed(hr)) return hr;
     return resource.waitingClear ? CarryOutClear(device, resource) : S_OK;
 }

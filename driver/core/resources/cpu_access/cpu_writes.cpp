@@ -89,6 +89,10 @@ void SetBufferOffset(Device&, D3D10DDI_HRESOURCE hBuffer, uint32_t offset) {
     if (Resource* const buffer = ResourceFrom(hBuffer)) buffer->currentOffset = offset;
 }
 
+std::byte* NewestContents(const Resource& buffer) {
+    return buffer.main.cpuAddress + buffer.ring.NewestOffset();
+}
+
 void CountWrap(DiscardRing& ring) {
     ++ring.mapsThisPeriod;
     ++ring.wrapsThisPeriod;
@@ -114,14 +118,16 @@ HRESULT DiscardIntoFreshMemory(Device& device, Resource& buffer, std::byte*& pla
 HRESULT MoveContents(Device& device, Resource& buffer, std::byte*& place) {
     // The GPU may have to write some of them yet.
     if (const HRESULT hr = LockAllocationForCpu(device, LockFlags::Read, buffer.main); Failed(hr)) return hr;
-    const std::byte* const contents = buffer.main.cpuAddress + buffer.ring.NewestOffset();
+    const std::byte* const contents = NewestContents(buffer);
     GpuAllocation old;
     const HRESULT hr = DiscardContents(device, buffer, place, &old);
     if (Succeeded(hr) && place != contents) FastMemCopy(place, contents, buffer.desc.ByteSize());
     return hr;
 }
 
-HRESULT WriteNoOverwrite(Device& device, Resource& buffer, std::byte*& place) {
+namespace {
+
+[[gnu::noinline]] HRESULT MapOrMove(Device& device, Resource& buffer, std::byte*& place) {
     if (!buffer.main.cpuAddress) {
         const HRESULT hr = LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, buffer.main);
         if (Failed(hr)) return hr;
@@ -130,7 +136,16 @@ HRESULT WriteNoOverwrite(Device& device, Resource& buffer, std::byte*& place) {
         buffer.ring.noOverwriteStamp = PeriodOf(device);
         return MoveContents(device, buffer, place);
     }
-    place = buffer.main.cpuAddress + buffer.ring.NewestOffset();
+    place = NewestContents(buffer);
+    return S_OK;
+}
+
+}  // namespace
+
+HRESULT WriteNoOverwrite(Device& device, Resource& buffer, std::byte*& place) {
+    if (!buffer.main.cpuAddress || device.info.Has(adapter_info::kMoveBusyConstants)) [[unlikely]]
+        return MapOrMove(device, buffer, place);
+    place = NewestContents(buffer);
     return S_OK;
 }
 

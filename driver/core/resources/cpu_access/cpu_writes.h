@@ -38,7 +38,8 @@ HRESULT DiscardIntoFreshMemory(Device& device, Resource& buffer, std::byte*& pla
 // the buffer sent again.
 void RecordBufferOffset(Device& device, D3D10DDI_HRESOURCE hBuffer, uint32_t offset);
 
-inline HRESULT DiscardContents(Device& device, Resource& buffer, std::byte*& place, GpuAllocation* old) {
+[[gnu::always_inline]] inline HRESULT DiscardContents(Device& device, Resource& buffer, std::byte*& place,
+                                                      GpuAllocation* old) {
     DiscardRing& ring = buffer.ring;
     std::byte* const memory = buffer.main.cpuAddress;
     if (!ring.HasFreeSlot() || !memory) [[unlikely]]

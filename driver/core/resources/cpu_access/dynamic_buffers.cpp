@@ -6,8 +6,8 @@ namespace CORE {
 namespace {
 
 template <class Take>
-void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, D3D10DDI_MAPPED_SUBRESOURCE* mapped, ErrorSite site,
-         Take take) {
+[[gnu::always_inline]] inline void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer,
+                                       D3D10DDI_MAPPED_SUBRESOURCE* mapped, ErrorSite site, Take take) {
     Resource* const buffer = ResourceFrom(hBuffer);
     if (!buffer) [[unlikely]]
         return;
@@ -32,7 +32,8 @@ void DDI_CALL DynamicConstantBufferMapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI
 
 void DDI_CALL DynamicConstantBufferMapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT,
                                                   D3D10_DDI_MAP, UINT, D3D10DDI_MAPPED_SUBRESOURCE* pMapped) {
-    Map(hDevice, hResource, pMapped, ErrorSite::MapNoOverwrite, WriteNoOverwrite);
+    Map(hDevice, hResource, pMapped, ErrorSite::MapNoOverwrite,
+        [](Device& device, Resource& buffer, std::byte*& place) { return WriteNoOverwrite(device, buffer, place); });
 }
 
 // The memory stays mapped for the next time.
