@@ -22,6 +22,7 @@ GOALS = {
     "ClearView, 1 rectangle": 1000,
     "ResourceCopyRegion, of a texture": 1500,
     "Map no-overwrite + Unmap": 60,
+    "Map discard + Unmap, 400 a batch": 1024,
     "UpdateSubresource, 64 B of constants": 150,
     "Draw, first of a batch": 3000,
     "Draw, other shaders": 1200,

@@ -21,12 +21,12 @@ HRESULT PrepareToShow(Device& device, const DXGI_DDI_PRESENT_SURFACE& surface) {
 }
 
 SlicePart ShownPart(Resource& resource, uint32_t subresource) {
-    if (resource.resolveSurface) return {.copy = &resource.resolveSurface};
+    if (resource.resolveSurface) return {.copy = resource.resolveSurface.get()};
     return {.subresource = subresource};
 }
 
 GpuAllocation& ShownMemory(Resource& resource, uint32_t subresource) {
-    return resource.resolveSurface ? resource.resolveSurface : resource.AllocationOf(subresource);
+    return resource.resolveSurface ? *resource.resolveSurface : resource.AllocationOf(subresource);
 }
 
 PassSurface PictureOf(Device& device, Resource& resource, const SlicePart& part, bool isWritten) {

@@ -100,7 +100,7 @@ HRESULT ForEachMemory(Resource& resource, Visit visit) {
     std::ranges::for_each(resource.Allocations(), visitOne);
     if (resource.depth) visitOne(resource.depth->stencil);
     if (resource.auxRecord) visitOne(resource.auxRecord->own);
-    visitOne(resource.resolveSurface);
+    if (resource.resolveSurface) visitOne(*resource.resolveSurface);
     return hr;
 }
 

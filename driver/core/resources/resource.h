@@ -188,19 +188,19 @@ struct alignas(16) Resource : Pooled<Resource> {
     // The channels of all its texels, when they are known to be equal.
     std::optional<std::array<uint32_t, 4>> onlyTexel;
 
-    std::unique_ptr<AuxRecord> auxRecord;        // exists with an auxiliary surface
-    std::unique_ptr<DepthAux> depth;             // exists for every depth-stencil resource
-    std::unique_ptr<WaitingClear> waitingClear;  // exists where clears may wait
-    std::shared_ptr<WaitingCopy> waitingCopy;    // the other resource of the copy has the same
-    GpuAllocation resolveSurface;                // what a multisampled resource is shown from
+    std::unique_ptr<AuxRecord> auxRecord;           // exists with an auxiliary surface
+    std::unique_ptr<DepthAux> depth;                // exists for every depth-stencil resource
+    std::unique_ptr<WaitingClear> waitingClear;     // exists where clears may wait
+    std::shared_ptr<WaitingCopy> waitingCopy;       // the other resource of the copy has the same
+    std::unique_ptr<GpuAllocation> resolveSurface;  // what a multisampled resource is shown from
     uint32_t mappedSubresources = 0;
-    std::unique_ptr<MapState> maps;  // exists once a map could not show the memory itself
-    GpuAllocation mapCopy;           // linear, for subresources that the CPU can't write as they lie
+    std::unique_ptr<MapState> maps;          // exists once a map could not show the memory itself
+    std::unique_ptr<GpuAllocation> mapCopy;  // linear, for subresources that the CPU can't write as they lie
     uint32_t uploadsThroughCopy = 0;
     std::shared_ptr<TilePool> tilePool;            // of a pool, which has no other memory
     std::unique_ptr<TileMappings> tiles;           // of a tiled resource
     std::unique_ptr<ResourceExtension> extension;  // where the application asked for more
-    GpuAllocation filledSize;                      // how far stream output has filled the buffer
+    std::unique_ptr<GpuAllocation> filledSize;     // how far stream output has filled the buffer
     bool filledSizeValid = false;
     std::optional<Counted> countedAsRestricted;
 

@@ -132,7 +132,7 @@ void Write(Device& device, Resource& resource, uint32_t subresource, const D3D10
     const RowPitches pitches = PitchesOf(resource.desc.Format(), box, rowPitch, slicePitch);
     const auto* const first = static_cast<const std::byte*>(rows);
     if (resource.mapCopy)
-        WriteRows(device, resource.mapCopy, IndexOf(resource.desc, subresource), box, first, pitches);
+        WriteRows(device, *resource.mapCopy, IndexOf(resource.desc, subresource), box, first, pitches);
     else
         WriteSubresource(device, resource, subresource, box, first, pitches);
 }
@@ -151,10 +151,10 @@ HRESULT WriteFromCopy(Device& device, Resource& resource, GpuAllocation& copy) {
 HRESULT WriteProtectedContents(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
     CpuMapping mapping;
     HRESULT hr = AllocateMapCopy(device, resource);
-    if (Succeeded(hr)) hr = mapping.Lock(device, LockFlags::Write, resource.mapCopy);
+    if (Succeeded(hr)) hr = mapping.Lock(device, LockFlags::Write, *resource.mapCopy);
     if (Failed(hr)) return hr;
     for (uint32_t i = 0; i < resource.desc.SubresourceCount(); ++i) Write(device, resource, i, contents[i]);
-    const auto copy = std::make_shared<GpuAllocation>(std::move(resource.mapCopy));
+    const std::shared_ptr<GpuAllocation> copy = std::move(resource.mapCopy);
     resource.waitingCopy = std::make_shared<WaitingCopy>(
         [&resource, copy](Device& user) { return WriteFromCopy(user, resource, *copy); }, resource);
     return S_OK;

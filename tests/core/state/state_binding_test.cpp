@@ -278,8 +278,8 @@ TEST_F(SUITE(StateBinding), SaysWhereStreamOutputBegins) {
     const auto command = [&](size_t at) { return Dwords(commands.begin() + at, commands.begin() + at + 8); };
     Resource& first = *ResourceFrom(buffers[0]);
     EXPECT_THAT(command(0), ElementsAre(0x79180006, 0x80300000 | control, LowHalf(AddressOf(first.main)),
-                                        HighHalf(AddressOf(first.main)), 15, LowHalf(AddressOf(first.filledSize)),
-                                        HighHalf(AddressOf(first.filledSize)), 8));
+                                        HighHalf(AddressOf(first.main)), 15, LowHalf(AddressOf(*first.filledSize)),
+                                        HighHalf(AddressOf(*first.filledSize)), 8));
     EXPECT_EQ(commands[14] & ~0x400000, 0x10200003);
     EXPECT_THAT(command(19), ElementsAre(0x79180006, 0x20000000 | control, 0, 0, 0, 0, 0, 0));
     EXPECT_THAT(command(27), ElementsAre(0x79180006, 0x40000000 | control, 0, 0, 0, 0, 0, 0));
@@ -287,7 +287,7 @@ TEST_F(SUITE(StateBinding), SaysWhereStreamOutputBegins) {
     EXPECT_EQ(commands[42], kAppendToStream);
 
     device.Finish();
-    EXPECT_EQ(ReadBack(first.filledSize, 1)[0], 8);
+    EXPECT_EQ(ReadBack(*first.filledSize, 1)[0], 8);
     EXPECT_EQ(Written([&] { device.SoSetTargets(0, 4, nullptr, nullptr); }).size(), 4 * 8);
 }
 

@@ -92,11 +92,10 @@ HRESULT CopyThroughTemporary(Device& device, const Copy& copy) {
     Resource& resource = copy.from.resource;
     if (const HRESULT hr = AllocateMapCopy(device, resource); Failed(hr)) return Report(device, hr);
     CopySide between = copy.from;
-    between.copy = &resource.mapCopy;
+    between.copy = resource.mapCopy.get();
     HRESULT hr = CopyTexels(device, between, copy.from, copy.extent);
     if (Succeeded(hr)) hr = CopyTexels(device, copy.to, between, copy.extent);
-    if (resource.mapCopy.surfaceSize > kMostKeptBytes && resource.mappedSubresources == 0)
-        DestroyAllocation(resource.mapCopy);
+    if (resource.mapCopy->surfaceSize > kMostKeptBytes && resource.mappedSubresources == 0) resource.mapCopy.reset();
     return hr;
 }
 

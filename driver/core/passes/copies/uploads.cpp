@@ -37,8 +37,8 @@ class BothPlaces {
 public:
     HRESULT Lock(Device& device, LockFlags flags, Resource& resource, uint32_t subresource, const D3D10_DDI_BOX& box) {
         HRESULT hr = own_.Lock(device, flags, resource, subresource);
-        if (Succeeded(hr)) hr = copy_.Lock(device, LockFlags::Write, resource.mapCopy);
-        if (Succeeded(hr)) rows = LinearRowsOf(device, resource.mapCopy, IndexOf(resource.desc, subresource), box);
+        if (Succeeded(hr)) hr = copy_.Lock(device, LockFlags::Write, *resource.mapCopy);
+        if (Succeeded(hr)) rows = LinearRowsOf(device, *resource.mapCopy, IndexOf(resource.desc, subresource), box);
         return hr;
     }
 
@@ -54,7 +54,7 @@ private:
 HRESULT CopyIntoStaging(Device& device, Resource& resource, uint32_t subresource) {
     const D3D10_DDI_BOX box = BoxOf(resource.desc, subresource);
     if (IsLeftToGpu(device, resource, subresource)) {
-        return ResultOfPass(CopyTexels(device, CornerOf(resource, subresource, box, &resource.mapCopy),
+        return ResultOfPass(CopyTexels(device, CornerOf(resource, subresource, box, resource.mapCopy.get()),
                                        CornerOf(resource, subresource, box), ExtentOf(box)));
     }
     BothPlaces places;
@@ -66,7 +66,7 @@ HRESULT CopyIntoStaging(Device& device, Resource& resource, uint32_t subresource
 HRESULT StagingWriteBackPass(Device& device, Resource& resource, uint32_t subresource, const D3D10_DDI_BOX& box) {
     if (IsLeftToGpu(device, resource, subresource)) {
         return ResultOfPass(CopyTexels(device, CornerOf(resource, subresource, box),
-                                       CornerOf(resource, subresource, box, &resource.mapCopy), ExtentOf(box)));
+                                       CornerOf(resource, subresource, box, resource.mapCopy.get()), ExtentOf(box)));
     }
     BothPlaces places;
     const HRESULT hr = places.Lock(device, LockFlags::Write, resource, subresource, box);

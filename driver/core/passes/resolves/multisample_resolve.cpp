@@ -109,7 +109,7 @@ HRESULT ResolveToShow(Device& device, Resource& resource, uint32_t subresource) 
     }
     const ResourceDesc& desc = resource.desc;
     const TexelFormat texels{SurfaceFormatOf(desc.format, desc.IsDepthStencil()), desc.Format().elementBytes};
-    const PassSurface target = SurfaceOf(device, resource, {.copy = &resource.resolveSurface}, texels, true);
+    const PassSurface target = SurfaceOf(device, resource, {.copy = resource.resolveSurface.get()}, texels, true);
     return DrawResolve(device, target, resource, subresource, texels.format, desc.isPrimary);
 }
 

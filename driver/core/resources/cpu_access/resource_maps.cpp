@@ -75,12 +75,13 @@ HRESULT MapThroughCopy(Device& device, Resource& resource, uint32_t subresource,
     const ScopedPredicationOff predicationOff(device);
     HRESULT hr = AllocateMapCopy(device, resource);
     if (Succeeded(hr) && type != D3D10_DDI_MAP_WRITE_DISCARD) hr = CopyIntoStaging(device, resource, subresource);
-    if (Succeeded(hr)) hr = LockAllocationForCpu(device, LockFlags::Write, resource.mapCopy);
+    if (Succeeded(hr)) hr = LockAllocationForCpu(device, LockFlags::Write, *resource.mapCopy);
     if (Failed(hr)) return hr;
     MappedSubresource& state = StateOf(resource, subresource);
     state.through = MappedThrough::Copy;
     state.isWritten = type != D3D10_DDI_MAP_READ;
-    mapped = ShowRows(device, resource.mapCopy, BoxOf(resource.desc, subresource), IndexOf(resource.desc, subresource));
+    mapped =
+        ShowRows(device, *resource.mapCopy, BoxOf(resource.desc, subresource), IndexOf(resource.desc, subresource));
     return S_OK;
 }
 
@@ -150,7 +151,7 @@ HRESULT Map(Device& device, Resource& resource, uint32_t subresource, D3D10_DDI_
 // Subresources often share memory, so it stays locked until none is mapped.
 void UnlockAll(Device& device, Resource& resource) {
     for (GpuAllocation& memory : resource.Allocations()) UnlockAllocation(device, memory);
-    UnlockAllocation(device, resource.mapCopy);
+    if (resource.mapCopy) UnlockAllocation(device, *resource.mapCopy);
 }
 
 void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresource, D3D10_DDI_MAP type, UINT flags,

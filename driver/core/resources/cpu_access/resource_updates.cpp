@@ -118,24 +118,24 @@ public:
 
 private:
     Resource& resource_;
-    GpuAllocation shown_;
+    std::unique_ptr<GpuAllocation> shown_;
 };
 
 // A copy that serves again stays with the resource.
 HRESULT UploadThroughCopy(Device& device, const Update& update) {
     constexpr uint32_t kUploadsToKeep = 2;
     Resource& resource = update.resource;
-    GpuAllocation& copy = resource.mapCopy;
     const CopyBesideMaps besideMaps(resource);
     HRESULT hr = AllocateMapCopy(device, resource);
-    if (Succeeded(hr)) hr = RenameAllocation(device, copy);
+    if (Succeeded(hr)) hr = RenameAllocation(device, *resource.mapCopy);
     if (Failed(hr)) return hr;
 
+    const GpuAllocation& copy = *resource.mapCopy;
     WriteRows(device, copy, IndexOf(resource.desc, update.subresource), update.box, update.rows, PitchesOf(update));
     hr = StagingWriteBackPass(device, resource, update.subresource, update.box);
 
     const uint64_t copyBytes = copy.surfaceSize;
-    if (++resource.uploadsThroughCopy < kUploadsToKeep) DestroyAllocation(copy);
+    if (++resource.uploadsThroughCopy < kUploadsToKeep) resource.mapCopy.reset();
     return Failed(hr) ? hr : LimitUploads(device, copyBytes);
 }
 

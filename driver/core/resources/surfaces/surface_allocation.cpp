@@ -10,6 +10,8 @@
 #include "kernel_driver/adapter_fields.h"
 
 #include <cstring>
+#include <new>
+#include <utility>
 
 namespace CORE {
 namespace {
@@ -113,6 +115,14 @@ HRESULT AllocateMain(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_
 // The runtime does not know such memory, so it is not shared with the resource.
 HRESULT AllocateBeside(Device& device, const LayoutRequest& request, GpuAllocation& allocation) {
     return AllocateForLayout(device, device.adapter.layouts->CreateLayout(request), nullptr, allocation);
+}
+
+// Few resources have such memory.
+HRESULT AllocateBeside(Device& device, const LayoutRequest& request, std::unique_ptr<GpuAllocation>& place) {
+    std::unique_ptr<GpuAllocation> allocation(new (std::nothrow) GpuAllocation);
+    const HRESULT hr = allocation ? AllocateBeside(device, request, *allocation) : E_OUTOFMEMORY;
+    if (Succeeded(hr)) place = std::move(allocation);
+    return hr;
 }
 
 bool HasHierarchicalDepth(const Device& device, const ResourceDesc& desc) {
