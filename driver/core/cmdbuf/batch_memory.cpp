@@ -5,6 +5,8 @@
 #include "driver/core/memory/gpu_access.h"
 
 #include <cstring>
+#include <mutex>
+#include <span>
 
 namespace CORE {
 namespace {
@@ -67,6 +69,7 @@ HRESULT GrowSet(Device& device, BatchMemory& set) {
 HRESULT AddSet(Device& device) try {
     auto set = std::make_unique<BatchMemory>();
     if (const HRESULT hr = GrowSet(device, *set); Failed(hr)) return hr;
+    const std::scoped_lock lock(device.memory.residency);
     device.commands.batches->sets.push_back(std::move(set));
     return S_OK;
 } catch (...) {
@@ -119,7 +122,10 @@ HRESULT TakeBatchMemory(Device& device) {
         if (sets.size() < kMostSets && Succeeded(AddSet(device))) return S_OK;
         if (Failed(WaitForFence(device, oldest.lastUseFence))) return AddSet(device);  // rather one more than none
     }
-    for (size_t i = 1; i < sets.size(); ++i) std::swap(sets[i - 1], sets[i]);
+    {
+        const std::scoped_lock lock(device.memory.residency);
+        for (size_t i = 1; i < sets.size(); ++i) std::swap(sets[i - 1], sets[i]);
+    }
     GrowBatchMemory(device);
     return S_OK;
 }
@@ -137,7 +143,8 @@ void RewindHeaps(Device& device) {
 }
 
 HRESULT EvictIdleBatchMemory(Device& device, uint64_t lastUse) {
-    for (const auto& set : device.commands.batches->sets) {
+    const std::span sets(device.commands.batches->sets);
+    for (const auto& set : sets.first(sets.size() - 1)) {
         if (set->commands.lastUseFence > lastUse || IsBusy(device, set->commands)) break;
         for (const HeapPlace& place : kHeaps)
             if (const HRESULT hr = EvictAllocation(device, *set.*place.memory); Failed(hr)) return hr;

@@ -21,7 +21,9 @@ struct BatchMemory {
 };
 
 struct BatchMemoryPool {
-    std::vector<std::unique_ptr<BatchMemory>> sets;  // in the order of their last use; the last one is being written
+    // In the order of their last use. The last one is being written; of the others, any thread may take the memory away
+    // that holds Memory::residency.
+    std::vector<std::unique_ptr<BatchMemory>> sets;
 };
 
 // Where each record keeps its part of a heap.
@@ -66,7 +68,7 @@ HRESULT TakeBatchMemory(Device& device);
 // Points the stream and the heaps to the start of their memory, which the batch being written uses.
 void RewindHeaps(Device& device);
 
-// Lets the kernel driver take what no batch after `lastUse` has needed.
+// Lets the kernel driver take what no batch after `lastUse` has needed. The caller holds Memory::residency.
 HRESULT EvictIdleBatchMemory(Device& device, uint64_t lastUse);
 
 // The next batch's memory will have room for what was too much now.

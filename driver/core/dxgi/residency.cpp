@@ -8,6 +8,7 @@
 #include "driver/core/queries/predication.h"
 
 #include <algorithm>
+#include <mutex>
 #include <span>
 
 namespace CORE {
@@ -67,11 +68,12 @@ HRESULT EvictOldest(Device& device, uint64_t lastUse, uint64_t* budget) {
 
 }  // namespace
 
-// Memory goes that wasn't used during a whole period, or as much as the runtime wants.
+// Memory goes that wasn't used during a whole period, or as much as the runtime wants. It may ask on any thread, while
+// another one draws.
 HRESULT DDI_CALL TrimResidencySet(DXGI_DDI_ARG_TRIMRESIDENCYSET* arguments) {
     if (!arguments) return S_OK;
     Device& device = DeviceFrom(arguments->hDevice);
-    ReplayRecordedCalls(device);
+    const std::scoped_lock lock(device.memory.residency);
     if (arguments->TrimFlags & kTrimRestartPeriodic) device.memory.lastTrimFence = CompletedFence(device.memory);
     if (arguments->TrimFlags & kTrimPeriodic) {
         const uint64_t lastTrim = device.memory.lastTrimFence;

@@ -4,6 +4,7 @@
 #include "driver/core/resources/tiles/tile_mappings.h"
 
 #include <algorithm>
+#include <mutex>
 
 namespace CORE {
 namespace {
@@ -40,8 +41,7 @@ void Trim(Device& device, uint64_t bytes) {
     }
 }
 
-// When even that fails which must succeed, the kernel driver has given the device up.
-void MakeResident(Device& device, GpuAllocation& allocation) {
+HRESULT MakeResident(Device& device, GpuAllocation& allocation) {
     uint64_t bytesToTrim = 0;
     HRESULT hr = RequestResidency(device, allocation, 0, bytesToTrim);
     if (IsOutOfMemory(hr)) {
@@ -51,9 +51,7 @@ void MakeResident(Device& device, GpuAllocation& allocation) {
         Trim(device, bytesToTrim);
     }
     allocation.isResident = Succeeded(hr);
-    if (Succeeded(hr)) return;
-    TraceFailure(allocation, hr, MemoryFailure::NotResident);
-    ReportError(device, D3DDDIERR_DEVICEREMOVED, ErrorSite::AllocationReference);
+    return hr;
 }
 
 // Once the paging queue has reached its fence, nobody needs to ask again.
@@ -74,6 +72,21 @@ void NotePrimary(CommandBuffer& commands, const GpuAllocation& allocation) {
     if (commands.writtenPrimaryCount > kEnough) commands.referencedBytes = commands.batchMemoryBudget;
 }
 
+// Nobody takes the memory away again before the batch is done.
+HRESULT KeepForBatch(Device& device, GpuAllocation& allocation) {
+    const std::scoped_lock lock(device.memory.residency);
+    const HRESULT hr = allocation.isResident ? S_OK : MakeResident(device, allocation);
+    allocation.EnterBefore(device.memory.residents);
+    allocation.lastUseFence = device.commands.batchFence;
+    return hr;
+}
+
+// When even that fails which must succeed, the kernel driver has given the device up.
+void LoseDevice(Device& device, const GpuAllocation& allocation, HRESULT hr) {
+    TraceFailure(allocation, hr, MemoryFailure::NotResident);
+    ReportError(device, D3DDDIERR_DEVICEREMOVED, ErrorSite::AllocationReference);
+}
+
 }  // namespace
 
 void NoteUse(Device& device, GpuAllocation& allocation, bool write) {
@@ -83,9 +96,8 @@ void NoteUse(Device& device, GpuAllocation& allocation, bool write) {
     } else if (allocation.tiles) {
         ReferenceTiles(device, *allocation.tiles, write);
     } else if (!IsInBatch(device, allocation)) {
-        if (!allocation.isResident) MakeResident(device, allocation);
+        if (const HRESULT hr = KeepForBatch(device, allocation); Failed(hr)) LoseDevice(device, allocation, hr);
         if (allocation.pagingFence != 0) WaitForMapping(device, allocation);
-        allocation.EnterBefore(device.memory.residents);
         commands.referencedBytes += allocation.surfaceSize;
     }
     allocation.lastUseFence = commands.batchFence;
@@ -95,7 +107,10 @@ void NoteUse(Device& device, GpuAllocation& allocation, bool write) {
 }
 
 void KeepResident(Device& device, GpuAllocation& allocation) {
-    MakeResident(device, allocation);
+    std::unique_lock lock(device.memory.residency);
+    const HRESULT hr = MakeResident(device, allocation);
+    lock.unlock();
+    if (Failed(hr)) LoseDevice(device, allocation, hr);
     device.memory.pagingFenceToWait.RaiseTo(allocation.pagingFence);
 }
 

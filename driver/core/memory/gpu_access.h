@@ -59,7 +59,8 @@ inline bool IsBusy(const Device& device, const GpuAllocation& allocation) {
     return IsPending(device, allocation.lastUseFence);
 }
 
-// Lets the kernel driver take the memory away until a batch uses it again. The GPU must have passed its last use.
+// Lets the kernel driver take the memory away until a batch uses it again. The GPU must have passed its last use, and
+// the caller holds Memory::residency.
 HRESULT EvictAllocation(Device& device, GpuAllocation& allocation);
 
 }  // namespace CORE

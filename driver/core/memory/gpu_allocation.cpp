@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <mutex>
 #include <new>
 #include <utility>
 #include <vector>
@@ -146,14 +147,27 @@ HRESULT Allocate(Device& device, std::span<GpuAllocation> allocations, RuntimeHa
 
 // --- ownership -----------------------------------------------------------------------------------------------------
 
-GpuAllocation::GpuAllocation(GpuAllocation&& other) noexcept
-    : AllocationState(std::exchange(static_cast<AllocationState&>(other), {})) {
-    if (!other.IsAlone()) TakeOver(other);
+namespace {
+
+// For what may be among the resident memory, and so be looked at by another thread.
+std::unique_lock<SpinLock> LockPlaceOf(const GpuAllocation& allocation) {
+    return allocation.device ? std::unique_lock(allocation.device->memory.residency) : std::unique_lock<SpinLock>();
+}
+void LeaveResidents(GpuAllocation& allocation) {
+    const auto lock = LockPlaceOf(allocation);
+    allocation.Leave();
+}
+
+}  // namespace
+
+GpuAllocation::GpuAllocation(GpuAllocation&& other) noexcept {
+    *this = std::move(other);
 }
 
 GpuAllocation& GpuAllocation::operator=(GpuAllocation&& other) noexcept {
     if (this == &other) return *this;
     DestroyAllocation(*this);
+    const auto lock = LockPlaceOf(other);
     static_cast<AllocationState&>(*this) = std::exchange(static_cast<AllocationState&>(other), {});
     if (!other.IsAlone()) TakeOver(other);
     return *this;
@@ -178,9 +192,9 @@ void LimitReleases(CommandBuffer& commands, uint64_t bytes) {
 }  // namespace
 
 void DestroyAllocation(GpuAllocation& allocation) {
-    allocation.Leave();
     if (!allocation.device) return;
     Device& device = *allocation.device;
+    LeaveResidents(allocation);
     UnlockAllocation(device, allocation);
 
     // The kernel driver keeps what submitted batches use, but knows neither the batch being written nor when the driver
@@ -210,11 +224,11 @@ void DestroySharedAllocations(Device& device, std::span<GpuAllocation> allocatio
     if (std::ranges::any_of(allocations, [&](const GpuAllocation& one) { return IsInBatch(device, one); }))
         FlushDevice(device);
     std::ranges::for_each(allocations, Untrack);
+    std::ranges::for_each(allocations, LeaveResidents);
     const D3DDDICB_DEALLOCATE2 arguments{.hResource = hRTResource};
     device.runtime.kernel.pfnDeallocate2Cb(device.runtime.hRTDevice, &arguments);
     for (GpuAllocation& allocation : allocations) {
         allocation.hAllocation = 0;
-        allocation.Leave();
         FreeMemory(allocation);
     }
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ddi/kernel_callbacks.h"
+#include "driver/common/spin_lock.h"
 #include "driver/core/memory/cpu_access.h"
 #include "driver/core/memory/deferred_releases.h"
 #include "driver/core/memory/internal_allocation.h"
@@ -58,6 +59,8 @@ struct Memory {
     GpuAddress generalStateBase = kGeneralStateBase;
 
     MemoryPolicies policies;
+    // The system trims memory on a thread of its own: who changes what is resident holds the lock.
+    SpinLock residency;
     RingPlace residents;  // the memory used longest ago comes first
     DeferredReleases releases;
     bool hasWaitingOffers = false;

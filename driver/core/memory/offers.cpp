@@ -4,6 +4,7 @@
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/memory/memory_failure.h"
 
+#include <mutex>
 #include <utility>
 
 namespace CORE {
@@ -12,6 +13,7 @@ namespace {
 constexpr UINT kAllowDecommit = 1;
 constexpr uint8_t kIsOffered = 0x80;  // of GpuAllocation::offerFlags: the kernel driver has it
 
+// With Memory::residency held.
 HRESULT Offer(const RuntimeLink& runtime, GpuAllocation& allocation, UINT priority, UINT flags) {
     D3DDDICB_OFFERALLOCATIONS arguments{
         .HandleList = &allocation.hAllocation,
@@ -36,7 +38,10 @@ HRESULT OfferAllocation(Device& device, GpuAllocation& allocation, uint8_t prior
     if (!allocation.hAllocation) return S_OK;
     allocation.belongsToResource = true;  // for good: it may be destroyed without being reclaimed
     const HRESULT unlocked = UnlockAllocation(device, allocation, true);
-    if (!IsInBatch(device, allocation)) return Offer(device.runtime, allocation, priority, flags);
+    if (!IsInBatch(device, allocation)) {
+        const std::scoped_lock lock(device.memory.residency);
+        return Offer(device.runtime, allocation, priority, flags);
+    }
     allocation.offerPriority = priority;
     allocation.offerFlags = flags & kAllowDecommit;
     device.memory.hasWaitingOffers = true;
@@ -51,6 +56,7 @@ bool CancelWaitingOffer(GpuAllocation& allocation) {
 void MakeWaitingOffers(Device& device) {
     Memory& memory = device.memory;
     if (!std::exchange(memory.hasWaitingOffers, false)) return;
+    const std::scoped_lock lock(memory.residency);
     for (RingPlace* place = memory.residents.previous; place != &memory.residents;) {
         GpuAllocation& allocation = static_cast<GpuAllocation&>(*place);
         place = place->previous;

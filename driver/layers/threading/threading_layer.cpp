@@ -89,7 +89,18 @@ constexpr D3D11DDI_DEVICEFUNCS kFunctions = [] {
     functions.pfnCreateResource = CreateResource;
     return functions;
 }();
-constexpr DXGI_DDI_BASE_FUNCTIONS kDxgiFunctions = DxgiFunctionsFrom<DxgiEntries>();
+constexpr DXGI_DDI_BASE_FUNCTIONS kDxgiFunctions = [] {
+    auto functions = DxgiFunctionsFrom<DxgiEntries>();
+    // Any thread may make these calls, and they need nothing of those before them.
+    functions.pfnGetGammaCaps = nullptr;
+    functions.pfnSetResourcePriority = nullptr;
+    functions.pfnGetMultiplaneOverlayCaps = nullptr;
+    functions.pfnGetMultiplaneOverlayGroupCaps = nullptr;
+    functions.pfnCheckPresentDurationSupport = nullptr;
+    functions.pfnTrimResidencySet = nullptr;
+    functions.pfnCheckMultiplaneOverlayColorSpaceSupport = nullptr;
+    return functions;
+}();
 
 constexpr RuntimeCallbacks kCallbacks = [] {
     RuntimeCallbacks callbacks;

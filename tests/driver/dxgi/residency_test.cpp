@@ -5,6 +5,9 @@
 #include "tests/resource_flags.h"
 
 #include <array>
+#include <atomic>
+#include <chrono>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -16,8 +19,8 @@ class Residency : public DeviceTest {
 protected:
     static constexpr UINT kSize = 64;
 
-    D3D10DDI_HRESOURCE Texture() {
-        const auto texture = device.Create(host::Texture{.width = kSize, .height = kSize, .bind = kTarget | kSampled});
+    D3D10DDI_HRESOURCE Texture(UINT size = kSize) {
+        const auto texture = device.Create(host::Texture{.width = size, .height = size, .bind = kTarget | kSampled});
         device.ClearRenderTargetView(device.Create(host::RenderTargetView{texture}), kRed.data());
         return texture;
     }
@@ -160,6 +163,30 @@ TEST_P(Residency, IsTrimmedFromWhatWasUsedLongestAgo) {
     const UINT priority = 7;
     EXPECT_EQ(device.dxgi.SetResourcePriority({.hResource = textures[0], .Priority = priority}), S_OK);
     EXPECT_EQ(device.dxgi.SetResourcePriority({}), E_INVALIDARG);
+}
+
+// The system asks for memory on a thread of its own, and an application may set priorities on any.
+TEST_P(Residency, IsTrimmedWhileAnotherThreadDraws) {
+    constexpr UINT kSmall = 4;
+    std::vector<D3D10DDI_HRESOURCE> textures;
+    for (int i = 0; i < 16; ++i) textures.push_back(Texture(kSmall));
+    std::atomic<bool> isDone = false;
+    std::thread system([&] {
+        while (!isDone) {
+            for (const UINT kind : {kTrimPeriodic, kTrimToBudget})
+                EXPECT_EQ(device.dxgi.TrimResidencySet({.TrimFlags = kind, .NumBytesToTrim = 1 << 20}), S_OK);
+            EXPECT_EQ(device.dxgi.SetResourcePriority({.hResource = textures[0], .Priority = 7}), S_OK);
+            std::this_thread::sleep_for(std::chrono::microseconds(10));
+        }
+    });
+    for (size_t i = 0; i < 1000; ++i) {
+        device.ResourceCopy(textures[i % 16], textures[(i + 1 + i / 16 % 15) % 16]);
+        if (i % 3 == 0) device.Flush(0, 0);
+    }
+    isDone = true;
+    system.join();
+    for (const auto texture : textures)
+        EXPECT_THAT(ReadPicture(device, texture, {.width = kSmall, .height = kSmall}), Each(kRedTexel));
 }
 
 }  // namespace

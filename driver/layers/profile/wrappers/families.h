@@ -93,7 +93,8 @@ constexpr auto LibrarySteps() {
 template <auto entry>
 constexpr auto PassSteps() {
     constexpr bool mayUseTexels =
-        std::is_same_v<typename CallOf<entry>::Table, DxgiSlots> ||
+        Entry(entry).IsAmong({&DxgiSlots::pfnBlt, &DxgiSlots::pfnBlt1, &DxgiSlots::pfnResolveSharedResource,
+                              &DxgiSlots::pfnOfferResources1}) ||
         Entry(entry).IsAmong({&Slots::pfnDrawInstanced, &Slots::pfnDrawIndexedInstanced, &Slots::pfnDrawAuto,
                               &Slots::pfnDrawInstancedIndirect, &Slots::pfnDrawIndexedInstancedIndirect,
                               &Slots::pfnDispatch, &Slots::pfnDispatchIndirect, &Slots::pfnResourceUpdateSubresourceUP,
