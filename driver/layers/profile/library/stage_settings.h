@@ -10,8 +10,8 @@
 struct LibraryProfile;
 
 struct StageSettings {
-    static constexpr uint32_t kNone = 0xFFFFFFFF;
-    static constexpr uint32_t kOnlyOfShaders = 0xFFFFFFFE;  // the stage has no setting for others
+    static constexpr uint32_t kNone = 0xFFFFFFFF;           // also for all others, where single shaders have one
+    static constexpr uint32_t kOnlyOfShaders = 0xFFFFFFFE;  // the driver decides for all others
 
     struct OfShader {
         uint32_t stage;

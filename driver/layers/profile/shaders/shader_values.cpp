@@ -63,10 +63,14 @@ uint32_t ShaderValues::WidthOf(uint64_t shader) const {
 }
 
 uint32_t ShaderValues::LeastSavingOf(uint32_t stage, uint64_t shader, uint32_t usual) const {
-    for (const auto& [itsStage, itsShader, value] : savings.ofShaders)
-        if (itsStage == stage && itsShader == shader) return value;
     const uint32_t ofStage = savings.ofStages[stage];
-    return ofStage < StageSettings::kOnlyOfShaders ? ofStage : usual;
+    uint32_t ofOthers = ofStage < StageSettings::kOnlyOfShaders ? ofStage : usual;
+    for (const auto& [itsStage, itsShader, value] : savings.ofShaders) {
+        if (itsStage != stage) continue;
+        if (itsShader == shader) return value;
+        if (ofStage == StageSettings::kNone && value != StageSettings::kNone) ofOthers = StageSettings::kNone;
+    }
+    return ofOthers;
 }
 
 uint32_t ShaderValues::CompilePriorityOf(uint64_t shader) {

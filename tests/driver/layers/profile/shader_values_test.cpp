@@ -35,6 +35,8 @@ TEST(ShaderValues, DependOnTheApplication) {
     EXPECT_EQ(ValuesFor(App::Fortnite, 23).LeastSavingOf(kPixel, kListed, kUsual), kUsual);
 
     StageSettings settings{.ofShaders = {{kPixel, 7, 1}}};
+    EXPECT_EQ(ValuesFor(App::None, 19, settings).LeastSavingOf(kPixel, 8, kUsual), StageSettings::kNone);
+    EXPECT_EQ(ValuesFor(App::None, 19, settings).LeastSavingOf(kVertex, 8, kUsual), kUsual);
     settings.ofStages = {StageSettings::kOnlyOfShaders, 9, 0, 0, 0, 0};
     const ShaderValues other = ValuesFor(App::None, 19, settings);
     EXPECT_EQ(other.LeastSavingOf(kPixel, 7, kUsual), 1u);
