@@ -74,8 +74,8 @@ void CompileScheduler::Work(Worker& worker) {
 
         lock.unlock();
         const CompileJob::State end = worker.job->Run(device_);
-        SetThreadPriority(self, ThreadPriority::Background);  // somebody may have been in a hurry
         lock.lock();
+        SetThreadPriority(self, ThreadPriority::Background);  // somebody may have been in a hurry
         Finish(*std::exchange(worker.job, nullptr), end);
     }
     worker.state = Worker::State::Exited;
