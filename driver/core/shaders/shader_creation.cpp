@@ -1,4 +1,5 @@
 // The device functions that create and destroy shaders.
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
@@ -6,7 +7,9 @@
 #include "driver/core/queries/profiler_link.h"
 #include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
+#include "driver/core/shaders/linked_pipelines.h"
 #include "driver/core/shaders/shader_object.h"
+#include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stream_output_state.h"
 #include "driver/layers/profile/shaders/shader_values.h"
 #include "kernel_driver/adapter_fields.h"
@@ -77,6 +80,14 @@ void CreateShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader, Stage stag
     CreateShader(hDevice, hShader, stage, code, signatures ? &all : nullptr);
 }
 
+// Only what has been bound is known there. A shader that couldn't be created never was, and other threads than the
+// device's may create it.
+void ForgetShader(Device& device, const ShaderObject& shader) {
+    if (auto& pipelines = device.compiler->pipelines) pipelines->Forget(shader);
+    if (ProfilerLink* const profiler = ProfilerOf(device)) profiler->ShaderDestroyed(shader);
+    if (KnownBindings*& known = device.bindings.At(shader.stage).known; known && known->IsOf(&shader)) known = nullptr;
+}
+
 }  // namespace
 
 void DDI_CALL CreateVertexShader(D3D10DDI_HDEVICE hDevice, const UINT* pShaderCode, D3D10DDI_HSHADER hShader,
@@ -128,7 +139,9 @@ void DDI_CALL CreateGeometryShaderWithStreamOutput(D3D10DDI_HDEVICE hDevice,
 }
 
 void DDI_CALL DestroyShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
-    ReplayRecordedCalls(DeviceFrom(hDevice));
+    Device& device = DeviceFrom(hDevice);
+    ReplayRecordedCalls(device);
+    if (const ShaderObject* const shader = ShaderFrom(hShader)) ForgetShader(device, *shader);
     DestroyObject<ShaderObject>(hShader.pDrvPrivate);
 }
 

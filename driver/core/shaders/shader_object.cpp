@@ -2,13 +2,10 @@
 
 #include "driver/adapter/adapter.h"
 #include "driver/common/hash.h"
-#include "driver/core/bindings/bindings.h"
 #include "driver/core/device/device.h"
-#include "driver/core/queries/profiler_link.h"
 #include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/debug_info.h"
-#include "driver/core/shaders/linked_pipelines.h"
 #include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stream_output_state.h"
 #include "driver/core/shaders/widths.h"
@@ -51,9 +48,6 @@ ShaderObject::ShaderObject(Device& owner, Stage itsStage, const ShaderSource& it
 
 ShaderObject::~ShaderObject() {
     if (program) CancelCompileJob(device, *program);  // it may still have something to say to the shader
-    if (auto& pipelines = device.compiler->pipelines) pipelines->Forget(*this);
-    if (ProfilerLink* const profiler = ProfilerOf(device)) profiler->ShaderDestroyed(*this);
-    if (KnownBindings*& known = device.bindings.At(stage).known; known && known->IsOf(this)) known = nullptr;
 }
 
 void ShaderObject::OnFirstProgram(const CompiledProgram* compiled) {
