@@ -21,7 +21,7 @@ namespace {
 // Records of the dynamic-state heap, in one piece that is aligned for the first.
 constexpr uint32_t kBlendAt = 0, kColorCalcAt = 128, kCcViewportAt = 160, kScissorAt = 192, kSfClipViewportAt = 256,
                    kSamplerAt = 320, kConstantsAt = 384;
-constexpr uint32_t kRecordAlignment = 128;
+constexpr uint32_t kRecordAlignment = 128, kViewportAlignment = 64;
 constexpr auto kRecords = [] {
     std::array<uint32_t, kSfClipViewportAt / 4> records{};
     const auto place = [&](const auto& record, uint32_t at) {
@@ -52,6 +52,12 @@ constexpr uint32_t kCorners = 3;  // of a rectangle; the GPU finds the fourth
 constexpr uint32_t kPositionBytes = 16;
 constexpr uint32_t kMostVertexBytes = kPositionBytes + sizeof(PassRectangle::Attribute);
 constexpr uint32_t kVertexAlignment = 32;
+
+SfClipViewportPointer WriteViewport(const PassDescription& pass, const HeapSpace& record) {
+    const Extent extent{.right = static_cast<float>(pass.width), .bottom = static_cast<float>(pass.height)};
+    StoreDwords(reinterpret_cast<uint32_t*>(record.cpu), SfClipViewport{extent}.Dwords());
+    return {record.offset};
+}
 
 bool ReadsWhatIsWritten(std::span<const PassSurface> surfaces) {
     return std::ranges::any_of(surfaces, [&](const PassSurface& read) {
@@ -163,15 +169,23 @@ PassInForce InternalPass::InForceHere() const {
             .end = device_.commands.stream.next};
 }
 
+// A target of another size takes another viewport, and nothing else.
 void InternalPass::StartState() {
     waitedFor_ = {};
-    const PassInForce wanted = InForceHere();
-    const bool isInForce = wanted.kernel && wanted == device_.lastPass;
+    const PassInForce& last = device_.lastPass;
+    PassInForce wanted = InForceHere();
+    const bool isAsLarge = wanted.width == last.width && wanted.height == last.height;
+    wanted.width = last.width;
+    wanted.height = last.height;
+    const bool isInForce = wanted.kernel && wanted == last;
     restoresBit5Of7004_ |= LeaveDrawModes(device_);
-    if (isInForce)
-        device_.commands.stream.Write(VfStatistics{});
-    else
-        WriteState();
+    if (!isInForce) return WriteState();
+
+    device_.commands.stream.Write(VfStatistics{});
+    if (!isAsLarge) {
+        const HeapSpace record = device_.commands.dynamicHeap.Take(kSamplerAt - kSfClipViewportAt, kViewportAlignment);
+        device_.commands.stream.Write(WriteViewport(description_, record));
+    }
 }
 
 void InternalPass::WriteState() {
@@ -194,13 +208,11 @@ void InternalPass::WriteRecords() {
     const HeapSpace records = commands.dynamicHeap.Take(kConstantsAt + constantBytes, kRecordAlignment);
     const auto at = [&](uint32_t offset) { return reinterpret_cast<uint32_t*>(records.cpu + offset); };
 
-    const Extent extent{.right = static_cast<float>(description_.width),
-                        .bottom = static_cast<float>(description_.height)};
     CopyDwords(at(0), kRecords.data(), kRecords.size());
-    StoreDwords(at(kSfClipViewportAt), SfClipViewport{extent}.Dwords());
-    commands.stream.Write(ScissorPointer{records.offset + kScissorAt},
-                          SfClipViewportPointer{records.offset + kSfClipViewportAt},
-                          CcViewportPointer{records.offset + kCcViewportAt});
+    commands.stream.Write(
+        ScissorPointer{records.offset + kScissorAt},
+        WriteViewport(description_, {records.cpu + kSfClipViewportAt, records.offset + kSfClipViewportAt}),
+        CcViewportPointer{records.offset + kCcViewportAt});
     if (kFamily == Family::Kin11 && device_.info.Has(adapter_info::kExtraState)) commands.stream.Write(ExtraState{});
     commands.stream.Write(BlendPointer{records.offset + kBlendAt}, ColorCalcPointer{records.offset + kColorCalcAt});
 

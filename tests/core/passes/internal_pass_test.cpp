@@ -135,7 +135,7 @@ TEST_F(SUITE(InternalPasses), WriteTheStateOfSeveralInARowOnce) {
     ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .sampler = &kSampler}), S_OK);
     for (int i = 0; i < 3; ++i) ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
     stream.Write(SampleMask{});
-    ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+    for (const uint32_t width : {1, 8, 8}) ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .width = width}), S_OK);
     EXPECT_EQ(Written(0x7820000A, 12).size(), 4u);
 }
 
