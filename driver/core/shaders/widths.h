@@ -32,6 +32,14 @@ inline bool IsWidthDue(const ShaderObject& shader) {
     return shader.tuned->width.running != shader.tuned->width.chosen;
 }
 
+// Whether the shader runs as it should, so that binding it again would change nothing. What is tuned has a record.
+inline bool HasItsWidth(const ShaderObject& shader) {
+    if (!shader.tuned) return true;
+    const Profiler::ShaderModes& width = shader.tuned->width;
+    const uint32_t decided = width.record->mode.load(std::memory_order_relaxed);
+    return width.running == width.chosen && width.chosen == (decided == Profiler::kNoMode ? width.natural : decided);
+}
+
 // Chooses the mode, and adds what that takes beyond the shader's own program.
 inline void AddWidth(const ShaderObject& shader, VariantWish& wish) {
     Profiler::ShaderModes& width = shader.tuned->width;

@@ -58,7 +58,7 @@ bool CanVary(const ShaderObject& shader) {
 // The one for what is bound is chosen by the dispatch.
 PlacedProgram* FindProgram(Device& device, ShaderObject& shader) {
     PlacedProgram* const own = WaitForProgram(device, shader);
-    if (!own || !shader.tuned) return own;
+    if (!own || HasItsWidth(shader)) return own;
     VariantWish wish;
     AddWidth(shader, wish);
     if (CanVary(shader)) return own;

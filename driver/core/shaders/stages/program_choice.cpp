@@ -68,7 +68,7 @@ bool IsSettled(const ShaderObject& shader) {
 
 // A variant that has still to be compiled holds nobody up.
 PlacedProgram* FindProgram(Device& device, Stage stage, ShaderObject& shader) {
-    if (shader.settled && !shader.tuned && !MayVaryWithState(device, shader)) [[likely]]
+    if (shader.settled && HasItsWidth(shader) && !MayVaryWithState(device, shader)) [[likely]]
         return shader.settled;
     WaitForProgram(device, shader);
     const CompiledProgram* const own = OwnProgram(shader);
