@@ -17,7 +17,7 @@
 namespace CORE {
 namespace {
 
-using Targets = std::array<RenderTargetView*, kTargetSlots>;
+using Targets = std::span<RenderTargetView* const>;  // by slot, as far as there are any
 
 constexpr uint32_t kMostSurfaces = kNullTargetIndex + 1 + kTargetSlots + kUavSlots;
 constexpr SpaceNeed kNeed{.commands = 2 * kModeBytes + 4 * kBarrierBytes +
@@ -57,14 +57,14 @@ void BindTargets(Device& device, const Targets& targets) {
     uint8_t bound = 0;
     std::array<uint8_t, kTargetSlots> formats{};
     for (uint32_t slot = 0; slot < kTargetSlots; ++slot) {
-        RenderTargetView* const view = targets[slot];
+        RenderTargetView* const view = slot < targets.size() ? targets[slot] : nullptr;
         if (view) {
             RelocateView(device, *view, true);
             const SurfaceState surface = WithoutAlias(device, *view);
             SetPixelEntry(device, kFirstTargetIndex + slot, &surface);
             bound |= 1u << slot;
             formats[slot] = static_cast<uint8_t>(view->format);
-        } else {
+        } else if (kFamily == Family::Kin11 || device.bindings.outputs.memory[slot]) {
             SetPixelEntry(device, kFirstTargetIndex + slot, nullptr);
         }
         device.bindings.outputs.memory[slot] = view ? view->memory : nullptr;
@@ -152,7 +152,8 @@ void SetSamples(Device& device, const Resource* shape) {
 // --- all together ----------------------------------------------------------------------------------------------------
 
 void SetModes(Device& device, const Targets& targets) {
-    if (targets[0]) SetSliceHashing(device, TileMode{targets[0]->surfaceState.Get<surface::kTileMode>()});
+    if (!targets.empty() && targets[0])
+        SetSliceHashing(device, TileMode{targets[0]->surfaceState.Get<surface::kTileMode>()});
     const auto isShown = [](const RenderTargetView* view) {
         return view && ResourceFrom(view->hResource)->desc.isPrimary;
     };
@@ -200,10 +201,10 @@ void DDI_CALL SetRenderTargets(D3D10DDI_HDEVICE hDevice, const D3D10DDI_HRENDERT
     }
     if (LeaveToDraw(device, StateGroup::Outputs)) return;
 
-    Targets targets{};
-    std::ranges::transform(WithinSlots(0, numRTVs, phRTVs, kTargetSlots), targets.begin(),
-                           [](auto handle) { return LivingView<RenderTargetView>(handle); });
-    SetOutputs(device, targets, LivingView<DepthStencilView>(hDSV), uavs);
+    std::array<RenderTargetView*, kTargetSlots> targets;
+    const auto given = WithinSlots(0, numRTVs, phRTVs, kTargetSlots);
+    std::ranges::transform(given, targets.begin(), [](auto handle) { return LivingView<RenderTargetView>(handle); });
+    SetOutputs(device, {targets.data(), given.size()}, LivingView<DepthStencilView>(hDSV), uavs);
 }
 
 }  // namespace CORE

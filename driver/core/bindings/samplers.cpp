@@ -3,6 +3,7 @@
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/set_functions.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/shaders/stages/bound_compute.h"
 #include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/state/state_objects.h"
@@ -69,7 +70,7 @@ void SetSamplers(Device& device, Stage stage, uint32_t firstSlot, Samplers sampl
     const uint32_t table =
         WriteTable(device.commands.dynamicHeap, stage, TableOf(bindings.samplers, bindings.boundSamplers));
     device.commands.stream.Write(SamplerStatePointers{stage, table});
-    device.marks.Sent(TraitsOf(stage).samplers);
+    NoteSent(device, TraitsOf(stage).samplers);
     if (bindings.known) [[unlikely]]
         NoteSamplers(device, stage);
 }

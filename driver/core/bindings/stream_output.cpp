@@ -3,6 +3,7 @@
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/hardware/commands/stream_output.h"
 
@@ -53,6 +54,7 @@ void DDI_CALL SoSetTargets(D3D10DDI_HDEVICE hDevice, UINT numTargets, UINT numTo
             device.commands.stream.Write(StreamOutputBuffer{i, MemoryControl(device, MemoryUsage::StreamOutput)});
     }
     for (uint32_t i = buffers.size(); i < end; ++i) device.commands.stream.Write(StreamOutputBuffer{i});
+    device.live.sent.hasOutputBuffers = std::ranges::any_of(buffers, &ResourceFrom);
     device.marks.Sent(StateGroup::StreamOutput);
 }
 

@@ -5,6 +5,7 @@
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/start_state.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/stages/program_choice.h"
@@ -39,7 +40,8 @@ void LoseState(Device& device, StateMask groups) {
     marks.bindingTableDirty = kAllStages;
     marks.flushedDuringRefresh = marks.refreshActive;
     device.commands.computeStateLost = true;
-    marks.stateDirty |= groups & ~kRememberedState;
+    const StateMask unbound = device.live.sent.hasOutputBuffers ? 0 : MaskOf(StateGroup::StreamOutput);
+    device.live.sent.Lose(marks.stateDirty, groups & ~kRememberedState & ~unbound);
     marks.stageDirty |= device.bindings.LoseSurfaces();
     if (groups != kAllState) return;
     marks.stateDirty |= UnsettledShaders(device);

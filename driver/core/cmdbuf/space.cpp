@@ -4,6 +4,7 @@
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/start_state.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/state/pipeline_facts.h"
 
 namespace CORE {
@@ -52,9 +53,7 @@ bool MakeFit(Device& device, SpaceNeed need) {
     return fits;
 }
 
-}  // namespace
-
-HRESULT MakeRoom(Device& device, const SpaceNeed& need) {
+HRESULT TryToMakeRoom(Device& device, const SpaceNeed& need) {
     if (device.removed) return D3DDDIERR_DEVICEREMOVED;
     CommandBuffer& commands = device.commands;
     if (!CanEverFit(commands, need)) return Refuse(device);
@@ -64,6 +63,15 @@ HRESULT MakeRoom(Device& device, const SpaceNeed& need) {
     const bool kernelsFit = need.kernels <= commands.instructionHeap.Room();
     if (!kernelsFit && Failed(GrowInstructionHeap(device, need.kernels))) return Refuse(device);
     return HasRoom(commands, need) ? S_OK : Refuse(device);
+}
+
+}  // namespace
+
+HRESULT MakeRoom(Device& device, const SpaceNeed& need) {
+    const HRESULT hr = TryToMakeRoom(device, need);
+    if (Failed(hr))
+        device.live.sent.Forget(device.marks.stateDirty);  // a set function that fails leaves its group as it was
+    return hr;
 }
 
 HRESULT EnlargeHeaps(Device& device) {

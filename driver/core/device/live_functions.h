@@ -8,15 +8,65 @@
 #pragma once
 
 #include "ddi/device_functions.h"
-#include "driver/core/device/state_groups.h"
+#include "driver/core/device/device.h"
 #include "driver/core/stage.h"
 
 #include <array>
+#include <memory>
 
 namespace CORE {
 
-struct Device;
-struct RuntimeLink;
+class KeptState;
+
+// Groups whose commands and records name no memory, so that they suit any batch. All are in the lower half.
+inline constexpr uint32_t kMayBeKept = MaskOf({
+    StateGroup::InputLayout,
+    StateGroup::Topology,
+    StateGroup::Rasterizer,
+    StateGroup::Scissors,
+    StateGroup::Viewports,
+    StateGroup::PsSamplers,
+    StateGroup::VsSamplers,
+    StateGroup::GsSamplers,
+    StateGroup::Blend,
+    StateGroup::DepthStencil,
+});
+
+// Marked in StateMarks::stateDirty for what is put back without the runtime.
+inline constexpr StateGroup kKeptGroup{30};
+
+// Between vertices and pixels. Most draws do without them.
+inline constexpr StageMask kInnerStages = MaskOf(Stage::Geometry) | MaskOf(Stage::Hull) | MaskOf(Stage::Domain);
+
+// What draws know of the state that was sent last, beyond the batch that has it.
+struct SentState {
+    uint32_t kept = 0;  // groups that KeptState has
+    uint32_t lost = 0;  // groups that the GPU has no more, though nobody has bound anything else
+
+    StateMask read = 0;                          // of single stages: makes a difference to their programs
+    StageMask newPrograms = kAllGraphicsStages;  // chosen since the stage's constants were set up
+    StageMask leftOut = 0;                       // inner stages that are off, as they were in the last draw
+    bool hasOutputBuffers = false;               // for stream output
+
+    // What the GPU no longer has. The runtime need not send what is kept.
+    void Lose(StateMask& stateDirty, StateMask groups) {
+        lost |= groups & ~stateDirty & kMayBeKept;
+        const uint32_t ready = lost & kept;
+        stateDirty |= groups & ~StateMask{ready};
+        if (ready) stateDirty |= MaskOf(kKeptGroup);
+    }
+
+    // When they may be other ones than are kept.
+    void Forget(StateMask& stateDirty, uint32_t groups = kMayBeKept) {
+        stateDirty |= lost & groups;
+        kept &= ~groups;
+    }
+
+    void Note(StateGroup group) {
+        kept &= ~(MaskOf(group) & kMayBeKept);
+        lost &= ~(MaskOf(group) & kMayBeKept);
+    }
+};
 
 // What a draw puts in the place of both functions that set a stage's shader.
 struct ShaderSetters {
@@ -26,6 +76,12 @@ struct ShaderSetters {
 
 class LiveFunctions {
 public:
+    LiveFunctions();
+    ~LiveFunctions();
+
+    SentState sent;
+    const std::unique_ptr<KeptState> kept;
+
     // For creation, when the table holds nothing but full functions.
     void Install(const RuntimeLink& runtime);
 
@@ -49,5 +105,11 @@ private:
 
 // For the folder that binds shaders: an application has set one, which the next draw will bind. Costs a few stores.
 void NoteShader(Device& device, Stage stage, D3D10DDI_HSHADER shader, bool withInstances);
+
+// For the end of set functions whose group may be kept.
+inline void NoteSent(Device& device, StateGroup group) {
+    device.marks.Sent(group);
+    device.live.sent.Note(group);
+}
 
 }  // namespace CORE

@@ -5,9 +5,9 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/cmdbuf/space.h"
-#include "driver/core/cmdbuf/state_place.h"
 #include "driver/core/device/live_functions.h"
 #include "driver/core/device/tool_link.h"
+#include "driver/core/draw/kept_state.h"
 #include "driver/core/extensions/draw_requests.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/shader_object.h"
@@ -29,23 +29,15 @@ constexpr StateMask kStateOfAll =
     AllOf(StateGroup::VertexBuffers) |
     MaskOf({StateGroup::InputLayout, StateGroup::Topology, StateGroup::IndexBuffer, StateGroup::StreamOutput,
             StateGroup::Rasterizer, StateGroup::Scissors, StateGroup::Viewports, StateGroup::Blend,
-            StateGroup::DepthStencil, StateGroup::Outputs});
+            StateGroup::DepthStencil, StateGroup::Outputs, kKeptGroup});
 
-// What is bound to a stage matters only while the stage is on. By the mask of those that are.
-constexpr auto kWantedState = [] {
-    std::array<StateMask, kAllGraphicsStages + 1> state{};
-    for (StageMask on = 0; on < state.size(); ++on) {
-        state[on] = kStateOfAll | kShaderGroups;
-        ForEachStage(on, [&](Stage stage) {
-            const StageTraits& traits = TraitsOf(stage);
-            state[on] |= AllOf(traits.samplers) | AllOf(traits.constants) | AllOf(traits.resources);
-        });
-    }
-    return state;
-}();
+// What is bound to a stage matters only while its program reads it.
+StateMask WantedState(const Device& device) {
+    return kStateOfAll | kShaderGroups | device.live.sent.read;
+}
 
 StateMask MarkedState(const Device& device) {
-    return device.marks.stateDirty & kWantedState[device.shaders.on];
+    return device.marks.stateDirty & WantedState(device);
 }
 
 bool IsStateMissing(const Device& device) {
@@ -68,26 +60,41 @@ uint32_t HalfOf(StateMask marks, uint32_t half) {
     return static_cast<uint32_t>(marks >> 32 * half);
 }
 
-// Says whether the groups are in the batch now, or were lost again with their place. What one of them marks in its turn
-// is left for later.
+void Send(Device& device, uint32_t half, uint32_t mark) {
+    const StateGroup group{static_cast<uint8_t>(32 * half + std::countr_zero(mark))};
+    if (group == kKeptGroup)
+        device.live.kept->PutBack(device);
+    else if (half == 0 && mark & device.live.sent.lost)
+        device.live.kept->Send(device, group);
+    else
+        device.live.Send(device, group);
+}
+
+// Says whether the groups are in the batch now, or were lost again with the surfaces. What one of them marks in its
+// turn is left for later.
 bool SendGroups(Device& device, StateMask marked) {
-    const uint64_t batch = device.commands.batchFence;
-    const StatePlace place = PlaceOfState(device);
+    const uint32_t place = device.bindings.surfacePlace;
     for (uint32_t half = 0; half < 2; ++half) {
         for (uint32_t left = HalfOf(marked, half); left != 0; left &= left - 1) {
-            device.live.Send(device, StateGroup(32 * half + std::countr_zero(left)));
-            const bool isMissing = HalfOf(device.marks.stateDirty, half) & left & -left;
-            if (isMissing && PlaceOfState(device) == place) return false;
-            if (device.commands.batchFence != batch) return true;
+            const uint32_t mark = left & -left;
+            Send(device, half, mark);
+            if (device.bindings.surfacePlace != place) return true;
+            if (HalfOf(device.marks.stateDirty, half) & mark) return false;
         }
     }
     return true;
 }
+
 bool SendStages(Device& device, StageMask marked) {
-    const StatePlace place = PlaceOfState(device);
+    const uint32_t place = device.bindings.surfacePlace;
+    if ((marked & device.live.sent.leftOut & kInnerStages) == kInnerStages) {
+        device.live.kept->LeaveOutStages(device);
+        if (device.marks.stageDirty & kInnerStages) return device.bindings.surfacePlace != place;
+        marked &= ~kInnerStages;
+    }
     for (; marked != 0; marked &= marked - 1) {
         BindShader(device, Stage{static_cast<uint8_t>(std::countr_zero(marked))});
-        if (device.marks.stageDirty & marked & -marked) return PlaceOfState(device) != place;
+        if (device.marks.stageDirty & marked & -marked) return device.bindings.surfacePlace != place;
     }
     return true;
 }
@@ -153,7 +160,7 @@ bool WantsStencilOptimisation(const Device& device) {
 
 void WriteOwnState(Device& device) {
     ReturnTo3DPipeline(device);
-    if (device.marks.urbDirty) DivideVertexSpace(device);
+    if (device.marks.urbDirty) device.live.kept->DivideVertexSpace(device);
     EmitBindings(device, device.shaders.on);
     if constexpr (kFamily == Family::Kin9) SetStencilOptimisation(device, WantsStencilOptimisation(device));
     RepeatHullStage(device);
@@ -229,7 +236,7 @@ PlainDraws DrawsAfterThis(const Device& device) {
     const CommandStream& stream = device.commands.stream;
     return {.until = std::min(stream.next + kBetweenLooks / sizeof(uint32_t),
                               stream.end - kKeptFreeCommands / sizeof(uint32_t)),
-            .state = kWantedState[device.shaders.on]};
+            .state = WantedState(device)};
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/cmdbuf/primitive.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/hardware/commands/state_pointers.h"
@@ -80,7 +81,7 @@ TileMode TilingOfTarget(std::span<const PassSurface> surfaces) {
     return target == surfaces.end() ? TileMode::TileY : TileMode{target->state.Get<surface::kTileMode>()};
 }
 
-// What a pass leaves behind is the runtime's to send again.
+// What a pass leaves behind isn't the application's.
 constexpr StateMask kReplacedState = MaskOf({
     StateGroup::InputLayout,
     StateGroup::Topology,
@@ -101,7 +102,7 @@ void EndInternalPass(Device& device, Barrier closing, bool bit5Of7004) {
     device.commands.stream.Write(VfStatistics{true});
     RestoreDrawModes(device, bit5Of7004);
     device.lastPass = {};
-    device.marks.stateDirty |= kReplacedState;
+    device.live.sent.Lose(device.marks.stateDirty, kReplacedState);
     device.marks.stageDirty |= kAllGraphicsStages;
     device.marks.bindingTableDirty |= MaskOf(Stage::Pixel);
     device.marks.cbRangesDirty |= kAllGraphicsStages;

@@ -32,12 +32,9 @@ inline bool IsWidthDue(const ShaderObject& shader) {
     return shader.tuned->width.running != shader.tuned->width.chosen;
 }
 
-// Whether the shader runs as it should, so that binding it again would change nothing. What is tuned has a record.
+// Whether the shader runs as it should, so that binding it again would change nothing.
 inline bool HasItsWidth(const ShaderObject& shader) {
-    if (!shader.tuned) return true;
-    const Profiler::ShaderModes& width = shader.tuned->width;
-    const uint32_t decided = width.record->mode.load(std::memory_order_relaxed);
-    return width.running == width.chosen && width.chosen == (decided == Profiler::kNoMode ? width.natural : decided);
+    return !shader.tuned || (shader.tuned->width.chosen == shader.tuned->width.Wanted() && !IsWidthDue(shader));
 }
 
 // Chooses the mode, and adds what that takes beyond the shader's own program.

@@ -1,6 +1,7 @@
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/state_pointers.h"
 #include "driver/core/state/pipeline_facts.h"
 #include "driver/core/state/state_creation.h"
@@ -120,11 +121,12 @@ void DDI_CALL SetBlendState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HBLENDSTATE hStat
     const BlendState* const state = StateFrom<BlendState>(hState);
     if (!state) {
         facts.isAdditive.Set(marks.stateDirty, false, facts.makesRectangles);
-        return marks.Sent(StateGroup::Blend);
+        return NoteSent(device, StateGroup::Blend);
     }
     if (Failed(BeginGraphicsCall(device, kNeed))) return;
 
     std::copy_n(pBlendFactor, facts.blendFactor.size(), facts.blendFactor.begin());
+    device.live.sent.Forget(marks.stateDirty, MaskOf(StateGroup::DepthStencil));  // which brings the factor too
     const HeapSpace records = device.commands.dynamicHeap.Take(kColorCalcAt + SizeOf<ColorCalcRecord>, kStateAlignment);
     auto* const place = reinterpret_cast<uint32_t*>(records.cpu);
     if (device.info.Has(adapter_info::kNoClampBeforeFloatBlend)) [[unlikely]]
@@ -143,7 +145,7 @@ void DDI_CALL SetBlendState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HBLENDSTATE hStat
     facts.blendReductions.Set(marks.stateDirty, state->analysis.reductions);
     facts.dropsPixelsByAlpha = state->alphaToCoverage;
     facts.isAdditive.Set(marks.stateDirty, state->analysis.isAdditive, facts.makesRectangles);
-    marks.Sent(StateGroup::Blend);
+    NoteSent(device, StateGroup::Blend);
 }
 
 }  // namespace CORE

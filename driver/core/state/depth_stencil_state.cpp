@@ -1,5 +1,6 @@
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/state_pointers.h"
 #include "driver/core/state/pipeline_facts.h"
 #include "driver/core/state/state_creation.h"
@@ -126,7 +127,7 @@ void DDI_CALL DestroyDepthStencilState(D3D10DDI_HDEVICE, D3D10DDI_HDEPTHSTENCILS
 void DDI_CALL SetDepthStencilState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HDEPTHSTENCILSTATE hState, UINT stencilRef) {
     Device& device = DeviceFrom(hDevice);
     const DepthStencilState* const state = StateFrom<DepthStencilState>(hState);
-    if (!state) return device.marks.Sent(StateGroup::DepthStencil);
+    if (!state) return NoteSent(device, StateGroup::DepthStencil);
     if (Failed(BeginGraphicsCall(device, kNeed))) return;
 
     const HeapSpace colorCalc = device.commands.dynamicHeap.Take(SizeOf<ColorCalcRecord>, kStateAlignment);
@@ -144,7 +145,7 @@ void DDI_CALL SetDepthStencilState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HDEPTHSTEN
     device.facts.usesDepthStencil.Set(device.marks.stateDirty, state->usesDepthStencil, device.facts.makesRectangles);
     if (state->testsStencilAlone && device.info.Has(adapter_info::kResendsDepthRange))
         device.marks.stateDirty |= MaskOf(StateGroup::Viewports);
-    device.marks.Sent(StateGroup::DepthStencil);
+    NoteSent(device, StateGroup::DepthStencil);
 }
 
 }  // namespace CORE

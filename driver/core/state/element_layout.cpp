@@ -2,6 +2,7 @@
 
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/resources/formats/format_table.h"
 #include "driver/core/state/pipeline_facts.h"
 #include "driver/core/state/state_creation.h"
@@ -75,7 +76,7 @@ void DDI_CALL IaSetInputLayout(D3D10DDI_HDEVICE hDevice, D3D10DDI_HELEMENTLAYOUT
         const ElementLayout::Element& source = layout.registers[std::countr_zero(left)];
         stream.Write(VfInstancing{element++, source.perInstance, source.stepRate});
     }
-    device.marks.Sent(StateGroup::InputLayout);
+    NoteSent(device, StateGroup::InputLayout);
 }
 
 }  // namespace CORE

@@ -1,5 +1,6 @@
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/state/pipeline_facts.h"
 #include "driver/core/state/state_creation.h"
 
@@ -55,7 +56,7 @@ void DDI_CALL SetRasterizerState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRASTERIZERS
     PipelineFacts& facts = device.facts;
     StateMarks& marks = device.marks;
     const RasterizerState* const state = StateFrom<RasterizerState>(hState);
-    if (!state) return marks.Sent(StateGroup::Rasterizer);
+    if (!state) return NoteSent(device, StateGroup::Rasterizer);
     if (Failed(BeginGraphicsCall(device, kNeed))) return;
 
     ClipState::Ready clip = state->clip;
@@ -70,7 +71,7 @@ void DDI_CALL SetRasterizerState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRASTERIZERS
     facts.isConservative.Set(marks.stateDirty, state->isConservative);
     facts.forcedSamples.Set(marks.stateDirty, state->forcedSamples);
     facts.isWireframe.Set(marks.stateDirty, state->isWireframe, facts.makesRectangles);
-    marks.Sent(StateGroup::Rasterizer);
+    NoteSent(device, StateGroup::Rasterizer);
 }
 
 }  // namespace CORE

@@ -1,5 +1,6 @@
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/primitive.h"
 #include "driver/core/state/pipeline_facts.h"
 
@@ -11,7 +12,7 @@ void DDI_CALL IaSetTopology(D3D10DDI_HDEVICE hDevice, D3D10_DDI_PRIMITIVE_TOPOLO
     if (Failed(BeginGraphicsCall(device, {.commands = SizeOf<VfTopology>}))) return;
     const uint32_t points = device.facts.patchPoints;
     device.commands.stream.Write(VfTopology{TopologyCode(points ? kTopologyBeforePatches + points : topology)});
-    device.marks.Sent(StateGroup::Topology);
+    NoteSent(device, StateGroup::Topology);
 }
 
 }  // namespace CORE

@@ -2,6 +2,7 @@
 // viewport can meet them.
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/state_pointers.h"
 #include "driver/core/hardware/records/viewport.h"
 #include "driver/core/state/pipeline_facts.h"
@@ -89,7 +90,7 @@ void DDI_CALL SetViewports(D3D10DDI_HDEVICE hDevice, UINT count, UINT, const D3D
                                                                 return CcViewport{viewport.MinDepth, viewport.MaxDepth};
                                                             })});
     if (kFamily == Family::Kin11 && device.info.Has(adapter_info::kExtraState)) stream.Write(ExtraState{});
-    device.marks.Sent(StateGroup::Viewports);
+    NoteSent(device, StateGroup::Viewports);
 }
 
 void DDI_CALL SetScissorRects(D3D10DDI_HDEVICE hDevice, UINT count, UINT, const D3D10_DDI_RECT* pRects) {
@@ -102,7 +103,7 @@ void DDI_CALL SetScissorRects(D3D10DDI_HDEVICE hDevice, UINT count, UINT, const 
 
     const uint32_t offset = WriteRecords<ScissorRecord>(device, kStateAlignment, GivenRecords(pRects, count), RecordOf);
     device.commands.stream.Write(ScissorPointer{offset});
-    device.marks.Sent(StateGroup::Scissors);
+    NoteSent(device, StateGroup::Scissors);
 }
 
 }  // namespace CORE

@@ -133,7 +133,7 @@ TEST_F(SUITE(Batches), StartAfreshAfterAFailedSubmission) {
     adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
     EXPECT_EQ(FlushDevice(core), E_OUTOFMEMORY);
     EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
-    EXPECT_EQ(core.marks.stateDirty, kAllState & ~kRememberedState);
+    EXPECT_EQ(core.marks.stateDirty, kAllState & ~kRememberedState & ~MaskOf(StateGroup::StreamOutput));
 
     WriteRecords(2, 64);
     EXPECT_THAT(Results(), ElementsAre(0, 0, 0, 2, 2, 2));

@@ -95,6 +95,26 @@ bool CountsInstances(const CompiledProgram& program) {
     return vertex.dependsOnInstancing || vertex.hasVertexOption;
 }
 
+// The groups of a stage that make a difference to its program. Without views there is nothing to sample either.
+struct GroupsRead {
+    StateMask constants, all;
+};
+constexpr auto kGroupsRead = [] {
+    std::array<GroupsRead, kGraphicsStages> groups{};
+    for (size_t i = 0; i < groups.size(); ++i) {
+        const StageTraits& traits = kStageTraits[i];
+        groups[i].constants = AllOf(traits.constants);
+        groups[i].all = AllOf(traits.constants) | AllOf(traits.resources) | AllOf(traits.samplers);
+    }
+    return groups;
+}();
+
+// Variants that are made for what is bound hear of it even if they read nothing of it themselves.
+bool ReadsViews(const BoundShader& bound) {
+    constexpr TableBlocks kViews = (1u << kFirstUavIndex / 16) - (1u << kFirstResourceIndex / 16);
+    return bound.program->reachedBlocks & kViews || bound.shader->knownBindings;
+}
+
 void NoteProgram(Device& device, Stage stage) {
     BoundShaders& shaders = device.shaders;
     BoundShader& bound = shaders.At(stage);
@@ -102,6 +122,12 @@ void NoteProgram(Device& device, Stage stage) {
     SetBit(shaders.on, stage, program != nullptr);
     SetBit(shaders.writeUavs, stage, program && program->writesUavs);
     SetBit(shaders.countInstances, stage, program && CountsInstances(*program));
+    const GroupsRead& groups = kGroupsRead[static_cast<size_t>(stage)];
+    SentState& sent = device.live.sent;
+    sent.read &= ~groups.all;
+    if (program) sent.read |= ReadsViews(bound) ? groups.all : groups.constants;
+    sent.newPrograms |= MaskOf(stage);
+    sent.leftOut &= ~MaskOf(stage);
     PartsOf(stage).note(device, program);
 
     const uint32_t slots = program ? VertexSlotsOf(*program) : 0;
@@ -261,10 +287,11 @@ StateMask UnsettledShaders(const Device& device) {
     if (!device.compiler || device.compiler->pipelines) return kShaderGroups;
     StateMask unsettled = 0;
     for (uint32_t stage = 0; stage < kGraphicsStages; ++stage) {
-        const StateMask mark = MaskOf(kStageTraits[stage].shader);
         const ShaderObject* const shader = device.shaders.stages[stage].shader;
-        if (device.marks.stateDirty & mark || !shader) continue;
-        if (!shader->settled || shader->tuned) unsettled |= mark;
+        if (!shader) continue;
+        const StateMask mark = MaskOf(kStageTraits[stage].shader);
+        if (device.marks.stateDirty & mark) continue;
+        if (!shader->settled || !HasItsWidth(*shader)) unsettled |= mark;
     }
     return unsettled;
 }

@@ -117,16 +117,36 @@ void Bind(Device& device, Stage stage, D3D10DDI_HSHADER hShader, const ClassInst
     WriteCommands(device, stage, bound);
     if (stage == Stage::Pixel) BindSystemRoutine(device);
     if (stage == Stage::Geometry) WriteStreamOutput(device, bound.shader);
-    SetConstantsOf(device, stage, bound.program);
+    SentState& sent = device.live.sent;
+    if (sent.newPrograms & MaskOf(stage)) SetConstantsOf(device, stage, bound.program);
+    sent.newPrograms &= ~MaskOf(stage);
+    if (!bound.shader) sent.leftOut |= MaskOf(stage) & kInnerStages;
     SendViewsAgain(device, stage, bound.program);
     device.marks.stageDirty &= ~MaskOf(stage);
+}
+
+// As the draw before.
+void LeaveOut(Device& device, Stage stage) {
+    constexpr SpaceNeed kNeed{.commands = sizeof(StageCommands) + kStreamOutputBytes + SizeOf<PushConstants>};
+    if (Failed(BeginGraphicsCall(device, kNeed))) return;
+    CommandStream& stream = device.commands.stream;
+    StateMarks& marks = device.marks;
+    stream.WriteReady(PartsOf(stage).unbound);
+    if (stage == Stage::Geometry) WriteStreamOutput(device, nullptr);
+    marks.stageDirty &= ~MaskOf(stage);
+    if (device.traits.GathersConstants()) return;  // the GPU wants to hear more, which the draw tells it
+    stream.Write(PushConstants{stage, MemoryControl(device, MemoryUsage::PushConstants)});
+    marks.cbRangesDirty &= ~MaskOf(stage);
+    marks.driverConstantsDirty &= ~MaskOf(stage);
 }
 
 }  // namespace
 
 void BindShader(Device& device, Stage stage) {
     const StageBindings& bindings = device.bindings.At(stage);
-    if (bindings.hasClassInstances)
+    if (device.live.sent.leftOut & MaskOf(stage))
+        LeaveOut(device, stage);
+    else if (bindings.hasClassInstances)
         device.live.Send(device, TraitsOf(stage).shader);
     else
         Bind(device, stage, bindings.shader, nullptr);
