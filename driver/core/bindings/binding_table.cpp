@@ -85,6 +85,7 @@ void BindingTable::WriteEdits(CommandStream& stream, Stage stage) {
 }
 
 void BindingTable::SetReach(TableBlocks blocks) {
+    if (blocks == reached_) return;
     constexpr uint32_t kBlocksOfAlignment = std::max(kMemoryTableAlignment / kBlockBytes, 1u);
     const uint32_t end = std::bit_width(blocks);
     const uint32_t begin = std::min<uint32_t>(std::countr_zero(blocks), end) & ~(kBlocksOfAlignment - 1);

@@ -136,9 +136,8 @@ void KeptState::PutBack(Device& device) {
 // --- what depends on the programs alone ------------------------------------------------------------------------------
 
 void KeptState::LeaveOutStages(Device& device) {
-    if (Failed(BeginGraphicsCall(device, {.commands = sizeof stagesLeftOut_}))) return;
     if (stagesLeftOutDwords_ == 0) {
-        const auto leaveOut = [&] { ForEachStage(kInnerStages, [&](Stage stage) { BindShader(device, stage); }); };
+        const auto leaveOut = [&] { ForEachStage(kInnerStages, [&](Stage stage) { LeaveOutStage(device, stage); }); };
         stagesLeftOutDwords_ = Capture(device.commands, leaveOut).dwords;
         std::copy_n(written_.data(), stagesLeftOutDwords_, stagesLeftOut_.data());
     }

@@ -16,7 +16,7 @@ public:
     // Brings what was lost and is kept. On failure, already reported, kKeptGroup stays marked.
     void PutBack(Device& device);
 
-    // Binds nothing to the inner stages, all of which are left out (SentState::leftOut).
+    // LeaveOutStage for all inner stages.
     void LeaveOutStages(Device& device);
 
     // Gives the stages their parts of the vertex space (StateMarks::urbDirty). The caller has made room.

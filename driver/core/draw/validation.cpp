@@ -85,20 +85,6 @@ bool SendGroups(Device& device, StateMask marked) {
     return true;
 }
 
-bool SendStages(Device& device, StageMask marked) {
-    const uint32_t place = device.bindings.surfacePlace;
-    if ((marked & device.live.sent.leftOut & kInnerStages) == kInnerStages) {
-        device.live.kept->LeaveOutStages(device);
-        if (device.marks.stageDirty & kInnerStages) return device.bindings.surfacePlace != place;
-        marked &= ~kInnerStages;
-    }
-    for (; marked != 0; marked &= marked - 1) {
-        BindShader(device, Stage{static_cast<uint8_t>(std::countr_zero(marked))});
-        if (device.marks.stageDirty & marked & -marked) return device.bindings.surfacePlace != place;
-    }
-    return true;
-}
-
 // Groups know what the ones before them have bound, so that few are sent twice. Ends early when the batch goes away,
 // with all that it had. On failure, already reported, what failed stays marked.
 [[gnu::noinline]] HRESULT SendMissingState(Device& device) {
@@ -109,8 +95,7 @@ bool SendStages(Device& device, StageMask marked) {
         const StageMask stages = device.marks.stageDirty & kAllGraphicsStages;
         const StateMask marked = stages ? 0 : MarkedState(device);
         if (!stages && !marked) break;
-        const bool isSent =
-            stages ? SendStages(device, stages) : SendGroups(device, marked & kOutputs ? kOutputs : marked);
+        const bool isSent = stages ? BindShaders(device) : SendGroups(device, marked & kOutputs ? kOutputs : marked);
         if (!isSent) return E_FAIL;
     }
     return S_OK;

@@ -7,6 +7,7 @@
 #include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/compile_traits.h"
+#include "driver/core/shaders/stages/vertex_space.h"
 #include "driver/core/shaders/widths.h"
 
 #include <vector>
@@ -138,6 +139,7 @@ HRESULT PlacePrograms(Device& device, std::span<const ProgramToPlace> programs, 
         place.program.compiled = &place.compiled;
         place.program.memory = &memory;
         place.program.reachedBlocks = ReachOf(device, place.compiled);
+        place.program.vertexSlots = VertexSlotsOf(place.compiled);
         place.program.widthMode = WidthModeOf(place.program);
         place.program.pushed = ConstantPieces(place.compiled.pushed);
         PrepareCommands(device, place.program);

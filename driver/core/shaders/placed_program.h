@@ -42,6 +42,7 @@ struct PlacedProgram {
     ConstantPieces pushed;
     SpaceNeed needOfDraws;       // for what they bring of its stage's bindings; empty until the program is bound
     uint32_t reachedBlocks = 0;  // of its binding table
+    uint32_t vertexSlots = 0;    // of an entry in the vertex space
     bool isLogged = false;       // LogKernels
     uint64_t toolValue = 0;      // by which an instrumentation tool knows the kernels that it has replaced
 

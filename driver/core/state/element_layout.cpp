@@ -66,16 +66,15 @@ void DDI_CALL IaSetInputLayout(D3D10DDI_HDEVICE hDevice, D3D10DDI_HELEMENTLAYOUT
 
     const ElementLayout* const bound = ElementLayoutFrom(hElementLayout);
     const ElementLayout& layout = bound ? *bound : kEmpty;
-    const uint32_t read = std::max(device.facts.vertexRegisters.Get(), 1u);  // there is no list without elements
+    std::array<const ElementLayout::Element*, kVertexRegisters> fetched;
+    uint32_t count = 0;
+    for (uint32_t left = std::max(device.facts.vertexRegisters.Get(), 1u); left != 0; left &= left - 1)
+        fetched[count++] = &layout.registers[std::countr_zero(left)];  // there is no list without elements
+
     CommandStream& stream = device.commands.stream;
-    stream.Write(VertexElements{static_cast<uint32_t>(std::popcount(read))});
-    for (uint32_t left = read; left != 0; left &= left - 1)
-        stream.WriteReady(layout.registers[std::countr_zero(left)].source);
-    uint32_t element = 0;
-    for (uint32_t left = read; left != 0; left &= left - 1) {
-        const ElementLayout::Element& source = layout.registers[std::countr_zero(left)];
-        stream.Write(VfInstancing{element++, source.perInstance, source.stepRate});
-    }
+    stream.Write(VertexElements{count});
+    for (uint32_t i = 0; i < count; ++i) stream.WriteReady(fetched[i]->source);
+    for (uint32_t i = 0; i < count; ++i) stream.Write(VfInstancing{i, fetched[i]->perInstance, fetched[i]->stepRate});
     NoteSent(device, StateGroup::InputLayout);
 }
 

@@ -57,19 +57,21 @@ bool AddBindings(Device& device, Stage stage, KnownBindings& known, VariantWish&
 // culled.
 bool MayVaryWithState(const Device& device, const ShaderObject& shader) {
     if (!shader.source) return false;
-    constexpr std::array<uint8_t, kRenderTargets> kNoReductions{};
     return shader.stage != Stage::Pixel || shader.settled->As<CompiledPixelProgram>().dependsOnRasterizer ||
-           device.facts.blendReductions.Get() != kNoReductions;
+           std::bit_cast<uint64_t>(device.facts.blendReductions.Get()) != 0;
 }
-bool IsSettled(const ShaderObject& shader) {
+bool IsSettled(const ShaderObject& shader, const PlacedProgram& program) {
     return !shader.better && shader.program->IsThorough() && !shader.constantWatch && !shader.knownBindings &&
-           !shader.variants.current && !MayGetProgram(shader);
+           !shader.variants.current && !MayGetProgram(shader) && program.compiled->scratchPerThread == 0;
+}
+
+// Whether the shader would get the program that it had last.
+[[gnu::always_inline]] inline bool KeepsProgram(const Device& device, const ShaderObject& shader) {
+    return shader.settled && HasItsWidth(shader) && !MayVaryWithState(device, shader);
 }
 
 // A variant that has still to be compiled holds nobody up.
 PlacedProgram* FindProgram(Device& device, Stage stage, ShaderObject& shader) {
-    if (shader.settled && HasItsWidth(shader) && !MayVaryWithState(device, shader)) [[likely]]
-        return shader.settled;
     WaitForProgram(device, shader);
     const CompiledProgram* const own = OwnProgram(shader);
     if (!own) return nullptr;
@@ -81,16 +83,15 @@ PlacedProgram* FindProgram(Device& device, Stage stage, ShaderObject& shader) {
 
     PlacedProgram* const selected = SelectedProgram(shader);
     PlacedProgram* const program = selected && IsEnabled(*selected->compiled) ? selected : nullptr;
-    shader.settled = IsSettled(shader) ? program : nullptr;
+    shader.settled = program && IsSettled(shader, *program) ? program : nullptr;
     return program;
 }
 
-void SetBit(StageMask& mask, Stage stage, bool on) {
+[[gnu::always_inline]] inline void SetBit(StageMask& mask, Stage stage, bool on) {
     mask = on ? mask | MaskOf(stage) : mask & ~MaskOf(stage);
 }
 
 bool CountsInstances(const CompiledProgram& program) {
-    if (program.stage != static_cast<uint32_t>(Stage::Vertex)) return false;
     const auto& vertex = static_cast<const CompiledVertexProgram&>(program);
     return vertex.dependsOnInstancing || vertex.hasVertexOption;
 }
@@ -115,13 +116,13 @@ bool ReadsViews(const BoundShader& bound) {
     return bound.program->reachedBlocks & kViews || bound.shader->knownBindings;
 }
 
-void NoteProgram(Device& device, Stage stage) {
+[[gnu::always_inline]] inline void NoteProgram(Device& device, Stage stage) {
     BoundShaders& shaders = device.shaders;
     BoundShader& bound = shaders.At(stage);
     const CompiledProgram* const program = bound.program ? bound.program->compiled : nullptr;
     SetBit(shaders.on, stage, program != nullptr);
     SetBit(shaders.writeUavs, stage, program && program->writesUavs);
-    SetBit(shaders.countInstances, stage, program && CountsInstances(*program));
+    if (stage == Stage::Vertex) SetBit(shaders.countInstances, stage, program && CountsInstances(*program));
     const GroupsRead& groups = kGroupsRead[static_cast<size_t>(stage)];
     SentState& sent = device.live.sent;
     sent.read &= ~groups.all;
@@ -130,9 +131,20 @@ void NoteProgram(Device& device, Stage stage) {
     sent.leftOut &= ~MaskOf(stage);
     PartsOf(stage).note(device, program);
 
-    const uint32_t slots = program ? VertexSlotsOf(*program) : 0;
+    if (stage == Stage::Pixel) return;
+    const uint32_t slots = program ? bound.program->vertexSlots : 0;
     if (ChangesVertexSpace(device, stage, std::exchange(bound.vertexSlots, slots), slots))
         device.marks.urbDirty |= MaskOf(stage);
+}
+
+[[gnu::always_inline]] inline void Take(Device& device, Stage stage, ShaderObject* shader, PlacedProgram* program) {
+    BoundShader& bound = device.shaders.At(stage);
+    StageMask& stageDirty = device.marks.stageDirty;
+    if (shader != bound.shader || program != bound.program) stageDirty |= MaskOf(stage);
+    if (!(stageDirty & MaskOf(stage))) return;
+    bound.shader = shader;
+    bound.program = program;
+    NoteProgram(device, stage);
 }
 
 // Without scratch memory for its threads a program can't run.
@@ -149,14 +161,9 @@ void TakeProgram(Device& device, Stage stage, ShaderObject* shader, PlacedProgra
         program = nullptr;
         SetBit(device.shaders.tryAgain, stage, true);
     }
-    BoundShader& bound = device.shaders.At(stage);
-    StageMask& stageDirty = device.marks.stageDirty;
     isFitted |= stage == Stage::Geometry && program && FitRectangles(device, *program);
-    if (isFitted || shader != bound.shader || program != bound.program) stageDirty |= MaskOf(stage);
-    if (!(stageDirty & MaskOf(stage))) return;
-    bound.shader = shader;
-    bound.program = program;
-    NoteProgram(device, stage);
+    if (isFitted) device.marks.stageDirty |= MaskOf(stage);
+    Take(device, stage, shader, program);
 }
 
 // --- all stages ------------------------------------------------------------------------------------------------------
@@ -211,19 +218,6 @@ struct Chooser {
     }
 };
 
-struct ChooserRow {
-    Stage stage;
-    StateMask mark;
-    ShaderSetters setters;
-};
-template <Stage stage>
-constexpr ChooserRow kRowOf = {
-    stage, MaskOf(TraitsOf(stage).shader), {Chooser<stage>::Choose, Chooser<stage>::ChooseWithInterfaces}};
-
-// In the order in which they are chosen.
-constexpr ChooserRow kChoosers[] = {kRowOf<Stage::Pixel>, kRowOf<Stage::Vertex>, kRowOf<Stage::Geometry>,
-                                    kRowOf<Stage::Hull>, kRowOf<Stage::Domain>};
-
 // --- what may have changed -------------------------------------------------------------------------------------------
 
 // Constants that are bound or written anew are marked until a draw has them.
@@ -257,13 +251,17 @@ StageMask StagesToChoose(const Device& device) {
                  [&](Stage stage) { device.marks.stateDirty |= MaskOf(TraitsOf(stage).shader); });
 }
 
+[[gnu::always_inline]] inline void TellProfiler(Device& device, Stage stage, const ShaderObject* shader) {
+    if (ProfilerLink* const profiler = stage == Stage::Pixel ? ProfilerOf(device) : nullptr)
+        profiler->ShaderBound(stage, shader);
+}
+
 }  // namespace
 
 // The runtime may be in between, which no exception passes. The next draw asks again.
-void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) try {
+[[gnu::noinline]] void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) try {
     ShaderObject* const shader = ShaderFrom(hShader);
-    if (ProfilerLink* const profiler = stage == Stage::Pixel ? ProfilerOf(device) : nullptr)
-        profiler->ShaderBound(stage, shader);
+    TellProfiler(device, stage, shader);
     PlacedProgram* const program = shader ? FindProgram(device, stage, *shader) : nullptr;
     SetBit(device.shaders.tryAgain, stage, shader && (MayGetProgram(*shader) || shader->constantWatch));
     TakeProgram(device, stage, shader, program);
@@ -302,19 +300,36 @@ bool AwaitsPrograms(const Device& device) {
     return isAny;
 }
 
+namespace {
+
+template <Stage stage>
+[[gnu::always_inline]] inline void ChooseIfMarked(Device& device) {
+    constexpr StateMask kMark = MaskOf(TraitsOf(stage).shader);
+    if (!IsAnyMarked(device.marks.stateDirty, kMark)) return;
+    device.marks.stateDirty &= ~kMark;
+    const StageBindings& bindings = device.bindings.At(stage);
+    if (bindings.hasClassInstances) [[unlikely]]
+        return device.live.Select(device, stage, {Chooser<stage>::Choose, Chooser<stage>::ChooseWithInterfaces});
+    ShaderObject* const shader = ShaderFrom(bindings.shader);
+    if (shader && !KeepsProgram(device, *shader)) return ChooseProgram(device, stage, bindings.shader);
+
+    PlacedProgram* const program = shader ? shader->settled : nullptr;
+    TellProfiler(device, stage, shader);
+    SetBit(device.shaders.tryAgain, stage, false);
+    const bool dependsOnMore = stage == Stage::Geometry && program;
+    dependsOnMore ? TakeProgram(device, stage, shader, program) : Take(device, stage, shader, program);
+}
+
+}  // namespace
+
 void ChoosePrograms(Device& device) {
     StateMask& stateDirty = device.marks.stateDirty;
-    if (!(stateDirty & kShaderGroups)) return;
     if (device.compiler->pipelines) stateDirty |= kShaderGroups;  // those that were linked lack what others may read
-    for (const auto& [stage, mark, setters] : kChoosers) {
-        if (!(stateDirty & mark)) continue;
-        stateDirty &= ~mark;
-        const StageBindings& bindings = device.bindings.At(stage);
-        if (bindings.hasClassInstances)
-            device.live.Select(device, stage, setters);
-        else
-            ChooseProgram(device, stage, bindings.shader);
-    }
+    ChooseIfMarked<Stage::Pixel>(device);
+    ChooseIfMarked<Stage::Vertex>(device);
+    ChooseIfMarked<Stage::Geometry>(device);
+    ChooseIfMarked<Stage::Hull>(device);
+    ChooseIfMarked<Stage::Domain>(device);
     if (device.compiler->pipelines) UseLinkedPrograms(device);
     NoteLastStage(device);
 }

@@ -21,8 +21,11 @@ void ChoosePrograms(Device& device);
 // The same for one stage, with its shader at hand.
 void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader);
 
-// Writes the commands of a marked stage, and all else that its program needs. On failure, already reported, the stage
-// stays marked.
-void BindShader(Device& device, Stage stage);
+// Writes the commands of marked stages, and all else that their programs need. Those that are still marked then want
+// another call. False: one of them can't be bound, which is reported already.
+bool BindShaders(Device& device);
+
+// For an inner stage that is off, as it was in the draw before (SentState::leftOut). The caller has made room.
+void LeaveOutStage(Device& device, Stage stage);
 
 }  // namespace CORE

@@ -4,9 +4,11 @@
 #include "driver/core/bindings/surface_states.h"
 #include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/cmdbuf/graphics_call.h"
+#include "driver/core/cmdbuf/state_place.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/live_functions.h"
 #include "driver/core/device/tool_link.h"
+#include "driver/core/draw/kept_state.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/stages/program_choice.h"
 #include "driver/core/shaders/stages/program_data.h"
@@ -18,19 +20,14 @@
 namespace CORE {
 namespace {
 
-// Nearly all programs need the same.
-HRESULT MakeRoomFor(Device& device, Stage stage, const PlacedProgram* program, bool hasInstances) {
-    constexpr SpaceNeed kNeed{.commands = sizeof(StageCommands) + SizeOf<StateSip>, .surfaces = kProgramSurfaceBytes};
-    if (!hasInstances && stage != Stage::Geometry) [[likely]]
-        return BeginGraphicsCall(device, kNeed);
-    SpaceNeed need = ProgramDataNeed(program);
-    need.commands = kNeed.commands + kStreamOutputBytes;
-    return BeginGraphicsCall(device, need);
-}
+// Of all stages, but for the data of class instances.
+constexpr SpaceNeed kNeed{
+    .commands = kGraphicsStages * (sizeof(StageCommands) + SizeOf<PushConstants>)+SizeOf<StateSip> + kStreamOutputBytes,
+    .surfaces = kGraphicsStages * kProgramSurfaceBytes};
 
 // --- commands --------------------------------------------------------------------------------------------------------
 
-void WriteCommands(Device& device, Stage stage, const BoundShader& bound) {
+[[gnu::always_inline]] inline void WriteCommands(Device& device, Stage stage, const BoundShader& bound) {
     const std::span<const uint32_t> unbound = PartsOf(stage).unbound;
     CommandStream& stream = device.commands.stream;
     if (!bound.program) return stream.WriteReady(unbound);
@@ -43,8 +40,10 @@ void WriteCommands(Device& device, Stage stage, const BoundShader& bound) {
 // Code that the GPU runs by itself, and the data that it finds at the first entry of every table, unless the pixel
 // stage has the depth surface there.
 void BindSystemRoutine(Device& device) {
-    PointToSystemRoutine(device);
     SystemRoutineMemory& routine = device.compiler->systemRoutine;
+    if (!routine.code) [[likely]]
+        return;
+    PointToSystemRoutine(device);
     if (!routine.data) return;
     SurfaceState surface;
     surface.MakeBuffer(SurfaceFormat::R32_FLOAT, sizeof(float),
@@ -58,22 +57,25 @@ void BindSystemRoutine(Device& device) {
 
 // What a program finds in its table beside what the application has bound, and how much of that it reaches. Nobody
 // needs the rest.
-void BindData(Device& device, Stage stage, PlacedProgram& program, const ClassInstances* instances) {
+[[gnu::always_inline]] inline void BindData(Device& device, Stage stage, PlacedProgram& program,
+                                            const ClassInstances* instances) {
     constexpr TableBlocks kSystemRoutine = 1u << kNullTargetIndex / 16;
     if (device.tool)
         SetTableEntry(device, stage, kToolBufferIndex,
                       PutToolBuffer(device, program, program.commands.dwords[PartsOf(stage).kernelAt]));
-    const bool hasConstants = !program.compiled->immediateConstants.empty();
-    SetTableEntry(device, stage, kImmediateConstantsIndex, hasConstants ? PutImmediateConstants(device, &program) : 0);
-    SetTableEntry(device, stage, kInterfaceDataIndex,
-                  instances ? PutInterfaceData(device, stage, &program, *instances) : 0);
+    const BindingTable& table = device.bindings.At(stage).table;
+    if (!program.compiled->immediateConstants.empty() || table[kImmediateConstantsIndex])
+        SetTableEntry(device, stage, kImmediateConstantsIndex, PutImmediateConstants(device, &program));
+    if (instances || table[kInterfaceDataIndex])
+        SetTableEntry(device, stage, kInterfaceDataIndex,
+                      instances ? PutInterfaceData(device, stage, &program, *instances) : 0);
     SetTableReach(device, stage,
                   program.reachedBlocks | (device.compiler->systemRoutine.data ? kSystemRoutine : TableBlocks{}));
 }
 
 // --- constants -------------------------------------------------------------------------------------------------------
 
-void SetConstantsOf(Device& device, Stage stage, PlacedProgram* program) {
+[[gnu::always_inline]] inline void SetConstantsOf(Device& device, Stage stage, PlacedProgram* program) {
     StageBindings& bindings = device.bindings.At(stage);
     bindings.usedConstants = program ? program->compiled->usedConstantBuffers & kAllConstantSlots : 0;
     PushedConstants& pushed = bindings.pushed;
@@ -105,14 +107,9 @@ void SendViewsAgain(Device& device, Stage stage, const PlacedProgram* program) {
 
 // --- a stage ---------------------------------------------------------------------------------------------------------
 
-void Bind(Device& device, Stage stage, D3D10DDI_HSHADER hShader, const ClassInstances* instances) {
+// The caller has made room.
+[[gnu::always_inline]] inline void Bind(Device& device, Stage stage, const ClassInstances* instances = nullptr) {
     const BoundShader& bound = device.shaders.At(stage);
-    if (ShaderFrom(hShader) != bound.shader) ChooseProgram(device, stage, hShader);
-    if (Failed(MakeRoomFor(device, stage, bound.program, instances != nullptr))) {
-        device.marks.stateDirty |= MaskOf(TraitsOf(stage).shader);
-        return;
-    }
-
     if (bound.program) BindData(device, stage, *bound.program, instances);
     WriteCommands(device, stage, bound);
     if (stage == Stage::Pixel) BindSystemRoutine(device);
@@ -125,10 +122,29 @@ void Bind(Device& device, Stage stage, D3D10DDI_HSHADER hShader, const ClassInst
     device.marks.stageDirty &= ~MaskOf(stage);
 }
 
-// As the draw before.
-void LeaveOut(Device& device, Stage stage) {
-    constexpr SpaceNeed kNeed{.commands = sizeof(StageCommands) + kStreamOutputBytes + SizeOf<PushConstants>};
-    if (Failed(BeginGraphicsCall(device, kNeed))) return;
+template <Stage stage>
+[[gnu::always_inline]] inline void BindIfMarked(Device& device) {
+    if (!(device.marks.stageDirty & MaskOf(stage))) return;
+    if (device.live.sent.leftOut & MaskOf(stage))
+        LeaveOutStage(device, stage);
+    else if (!device.bindings.At(stage).hasClassInstances) [[likely]]
+        Bind(device, stage);
+}
+
+// The runtime knows the instances.
+void SetShader(Device& device, Stage stage, D3D10DDI_HSHADER hShader, const ClassInstances* instances) {
+    if (ShaderFrom(hShader) != device.shaders.At(stage).shader) ChooseProgram(device, stage, hShader);
+    SpaceNeed need = ProgramDataNeed(device.shaders.At(stage).program);
+    need.commands = kNeed.commands;
+    if (Failed(BeginGraphicsCall(device, need)))
+        device.marks.stateDirty |= MaskOf(TraitsOf(stage).shader);
+    else
+        Bind(device, stage, instances);
+}
+
+}  // namespace
+
+void LeaveOutStage(Device& device, Stage stage) {
     CommandStream& stream = device.commands.stream;
     StateMarks& marks = device.marks;
     stream.WriteReady(PartsOf(stage).unbound);
@@ -140,27 +156,36 @@ void LeaveOut(Device& device, Stage stage) {
     marks.driverConstantsDirty &= ~MaskOf(stage);
 }
 
-}  // namespace
-
-void BindShader(Device& device, Stage stage) {
-    const StageBindings& bindings = device.bindings.At(stage);
-    if (device.live.sent.leftOut & MaskOf(stage))
-        LeaveOut(device, stage);
-    else if (bindings.hasClassInstances)
-        device.live.Send(device, TraitsOf(stage).shader);
-    else
-        Bind(device, stage, bindings.shader, nullptr);
+bool BindShaders(Device& device) {
+    const StatePlace place = PlaceOfState(device);
+    const HRESULT hr = BeginGraphicsCall(device, kNeed);
+    if (PlaceOfState(device) != place) return true;
+    if (Failed(hr)) return false;
+    const StageMask& marked = device.marks.stageDirty;
+    BindIfMarked<Stage::Pixel>(device);
+    BindIfMarked<Stage::Vertex>(device);
+    if ((marked & device.live.sent.leftOut & kInnerStages) == kInnerStages) [[likely]]
+        device.live.kept->LeaveOutStages(device);
+    BindIfMarked<Stage::Geometry>(device);
+    BindIfMarked<Stage::Hull>(device);
+    BindIfMarked<Stage::Domain>(device);
+    const StageMask withInstances = marked & kAllGraphicsStages;
+    if (!withInstances) [[likely]]
+        return true;
+    const Stage next{static_cast<uint8_t>(std::countr_zero(withInstances))};
+    device.live.Send(device, TraitsOf(next).shader);
+    return !(marked & MaskOf(next)) || PlaceOfState(device) != place;
 }
 
 #define SHADER_FUNCTIONS(Prefix, stage)                                                           \
     void DDI_CALL Prefix##SetShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {         \
-        Bind(DeviceFrom(hDevice), stage, hShader, nullptr);                                       \
+        SetShader(DeviceFrom(hDevice), stage, hShader, nullptr);                                  \
     }                                                                                             \
     void DDI_CALL Prefix##SetShaderWithIfaces(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader, \
                                               UINT numClassInstances, const UINT* pIfaces,        \
                                               const D3D11DDIARG_POINTERDATA* pPointerData) {      \
         const ClassInstances instances{numClassInstances, pIfaces, pPointerData};                 \
-        Bind(DeviceFrom(hDevice), stage, hShader, &instances);                                    \
+        SetShader(DeviceFrom(hDevice), stage, hShader, &instances);                               \
     }
 SHADER_FUNCTIONS(Ps, Stage::Pixel)
 SHADER_FUNCTIONS(Vs, Stage::Vertex)
