@@ -42,7 +42,8 @@ struct StageBindings {
     BindingTable table;
     PushedConstants pushed;
     std::array<BoundConstants, kConstantBufferSlots + 1> constants;  // programs can name one more, which is never bound
-    uint32_t usedConstants = kAllConstantSlots;                      // slots that the program reads
+    uint32_t usedConstants = kAllConstantSlots;                      // slots that the program reads,
+    uint32_t surfaceConstants = kAllConstantSlots;                   // and those that it reads through the table
     uint32_t changedConstants = 0;  // slots, since a draw, or the choice of a compute program, has seen them
 
     uint32_t unreadyConstants = kAllConstantSlots;  // slots whose buffers may have something to wait for

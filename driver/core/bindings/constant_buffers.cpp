@@ -180,12 +180,12 @@ HRESULT PrepareConstants(Device& device, StageMask stages) {
 }
 
 SpaceNeed ConstantBufferNeed(const Device& device, Stage stage) {
-    return SurfacesNeed(std::popcount(device.bindings.At(stage).usedConstants));
+    return SurfacesNeed(std::popcount(device.bindings.At(stage).surfaceConstants));
 }
 
 void PutConstantBuffers(Device& device, Stage stage) {
     StageBindings& bindings = device.bindings.At(stage);
-    const uint32_t due = bindings.changedConstants & bindings.usedConstants;
+    const uint32_t due = bindings.changedConstants & bindings.surfaceConstants;
     if (due == 0) return;
     bindings.changedConstants &= ~due;
     ForEachSlot(due, [&](uint32_t slot) {

@@ -7,6 +7,7 @@
 #include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/compile_traits.h"
+#include "driver/core/shaders/kernel_constants.h"
 #include "driver/core/shaders/stages/vertex_space.h"
 #include "driver/core/shaders/widths.h"
 
@@ -116,10 +117,16 @@ uint32_t BlocksOf(uint32_t firstIndex, uint64_t slots) {
     return blocks;
 }
 
+// Where the GPU gathers what comes in registers, it finds that through the table too.
+uint32_t SurfaceConstantsOf(const Device& device, const ProgramToPlace& place) {
+    const bool areAllReached = device.traits.GathersConstants() || device.tool;
+    return areAllReached ? place.compiled.usedConstantBuffers : BuffersReadByKernels(place.compiled, place.code);
+}
+
 // What the program can reach of its table. Nobody needs the rest.
-uint32_t ReachOf(const Device& device, const CompiledProgram& program) {
+uint32_t ReachOf(const Device& device, const CompiledProgram& program, uint32_t surfaceConstants) {
     uint32_t blocks =
-        BlocksOf(kFirstUavIndex, program.usedUavs) | BlocksOf(kFirstConstantBufferIndex, program.usedConstantBuffers);
+        BlocksOf(kFirstUavIndex, program.usedUavs) | BlocksOf(kFirstConstantBufferIndex, surfaceConstants);
     for (uint32_t i = 0; i < program.usedViews.size(); ++i)
         blocks |= BlocksOf(kFirstResourceIndex + 32 * i, program.usedViews[i]);
     if (!program.immediateConstants.empty()) blocks |= BlocksOf(kImmediateConstantsIndex, 1);
@@ -138,7 +145,8 @@ HRESULT PlacePrograms(Device& device, std::span<const ProgramToPlace> programs, 
         if (Failed(hr)) return hr;
         place.program.compiled = &place.compiled;
         place.program.memory = &memory;
-        place.program.reachedBlocks = ReachOf(device, place.compiled);
+        place.program.surfaceConstants = SurfaceConstantsOf(device, place);
+        place.program.reachedBlocks = ReachOf(device, place.compiled, place.program.surfaceConstants);
         place.program.vertexSlots = VertexSlotsOf(place.compiled);
         place.program.widthMode = WidthModeOf(place.program);
         place.program.pushed = ConstantPieces(place.compiled.pushed);

@@ -41,7 +41,8 @@ struct PlacedProgram {
     StageCommands commands;
     ConstantPieces pushed;
     SpaceNeed needOfDraws;       // for what they bring of its stage's bindings; empty until the program is bound
-    uint32_t reachedBlocks = 0;  // of its binding table
+    uint32_t surfaceConstants = 0;  // slots whose buffers the kernels reach through their binding table
+    uint32_t reachedBlocks = 0;     // of that table
     uint32_t vertexSlots = 0;    // of an entry in the vertex space
     bool isLogged = false;       // LogKernels
     uint64_t toolValue = 0;      // by which an instrumentation tool knows the kernels that it has replaced
@@ -60,6 +61,7 @@ struct ProgramToPlace {
     const CompiledProgram& compiled;  // has a kernel
     uint64_t codeHash;                // of its shader, for tools
     PlacedProgram& program;
+    const UINT* code = nullptr;  // of its shader, if that is at hand
 };
 
 // Puts the kernels of some programs of a shader, or of a pipeline, into memory of their own, and gives each program

@@ -120,7 +120,7 @@ HRESULT ShaderVariant::Compile(Device& device) {
         if (compiled_) Store(device);
     }
     if (compiled_ && compiled_->HasKernel()) {
-        const ProgramToPlace place{*compiled_, shader_.codeHash, program};
+        const ProgramToPlace place{*compiled_, shader_.codeHash, program, source_->Get().code};
         if (const HRESULT hr = PlacePrograms(device, {&place, 1}, kernels_); Failed(hr)) return hr;
         TagAllocation(device, kernels_, CompileTraitsOf(shader_.stage).tag);
     } else if (CompileTraitsOf(shader_.stage).needsCode) {

@@ -78,6 +78,7 @@ void BindSystemRoutine(Device& device) {
 [[gnu::always_inline]] inline void SetConstantsOf(Device& device, Stage stage, PlacedProgram* program) {
     StageBindings& bindings = device.bindings.At(stage);
     bindings.usedConstants = program ? program->compiled->usedConstantBuffers & kAllConstantSlots : 0;
+    bindings.surfaceConstants = program ? program->surfaceConstants & kAllConstantSlots : 0;
     PushedConstants& pushed = bindings.pushed;
     pushed.vectors = program ? program->compiled->pushed : std::span<const PushedVector>();
     pushed.pieces = program ? &program->pushed : nullptr;
