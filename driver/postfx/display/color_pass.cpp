@@ -9,15 +9,9 @@
 #include <limits>
 
 namespace postfx {
+namespace {
 
 // --- settings ------------------------------------------------------------------------------------------------------
-
-bool operator==(const ColorSettings& one, const ColorSettings& other) {
-    return std::memcmp(&one.ofLibrary, &other.ofLibrary, sizeof one.ofLibrary) == 0 &&
-           one.sharpness == other.sharpness && one.tableVersion == other.tableVersion;
-}
-
-namespace {
 
 PlugInParameters ReadParameters(const platform::RegistryKey& key) {
     const auto number = [&](std::string_view name, uint32_t least, uint32_t most, uint32_t usual) {
@@ -37,10 +31,8 @@ ColorSettings ReadColorSettings(const PlugIn& plugIn, const platform::RegistryKe
     ColorSettings settings = before;
     settings.isEnabled = ReadNumber(key, "EnabledDPP").value_or(0) != 0;
     if (!settings.isEnabled) return settings;
-    if (plugIn.IsLibrary())
-        settings.ofLibrary = ReadParameters(key);
-    else
-        settings.tableVersion = ReadNumber(key, "CustomLUTVersion").value_or(before.tableVersion);
+    ++settings.changes;
+    if (plugIn.IsLibrary()) settings.ofLibrary = ReadParameters(key);
     if (plugIn.Filters())
         settings.sharpness = std::min(ReadNumber(key, "SharpnessLevel").value_or(before.sharpness), 100u);
     settings.isPaused = ReadNumber(key, "DisableDPPTemporarily").value_or(0) != 0;
@@ -189,7 +181,8 @@ bool ColorPass::Make(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOU
 
 void ColorPass::TakeOutput(const ColoredSurface& surface, const ColorSettings& settings) {
     PlugInOutput& output = plugIn_.Output();
-    const bool isNew = applied_ != settings;
+    const bool hasNewTable = plugIn_.Of().LooksUp() && surface.table >= tables_.size();
+    const bool isNew = appliedChanges_ != settings.changes || hasNewTable;
     PlugInParameters parameters = settings.ofLibrary;
     if (!plugIn_.Of().IsLibrary()) {
         if (isNew) output.haveTablesChanged = output.haveConstantsChanged = 1;
@@ -198,7 +191,7 @@ void ColorPass::TakeOutput(const ColoredSurface& surface, const ColorSettings& s
                                  static_cast<float>(settings.sharpness)};
     }
     if ((isNew || plugIn_.Of().Filters()) && !plugIn_.DescribeFrame(parameters)) return;
-    applied_ = settings;
+    appliedChanges_ = settings.changes;
     if (output.haveTablesChanged) TakeTables();
     if (output.haveConstantsChanged) TakeConstants();
     output.haveTablesChanged = output.haveConstantsChanged = 0;

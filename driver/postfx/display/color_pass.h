@@ -19,9 +19,7 @@ struct ColorSettings {
     bool isEnabled = false, isPaused = false;
     PlugInParameters ofLibrary{};
     uint32_t sharpness = 0;  // in percent
-    uint32_t tableVersion = 0;
-
-    friend bool operator==(const ColorSettings&, const ColorSettings&);
+    uint32_t changes = 0;    // of anything: files of tables change without a number
 };
 
 class ColorPass : public ReplacingEffect<ColoredSurface> {
@@ -52,7 +50,7 @@ private:
 
     PlugIn::User plugIn_;
     const WatchedSettings<ColorSettings> settings_;
-    std::optional<ColorSettings> applied_;
+    uint32_t appliedChanges_ = 0;
 
     Objects objects_;
     const D3D10DDI_HSAMPLER sampler_;

@@ -22,6 +22,7 @@ public:
     std::unique_ptr<Effect> MakeEffect(Device& device, const Runtime& runtime) override;
 
     bool IsLibrary() const { return kind_ == PlugInKind::Library; }
+    bool LooksUp() const { return kind_ == PlugInKind::LookUp || kind_ == PlugInKind::FilterAndLookUp; }
     bool Filters() const { return kind_ == PlugInKind::Filter || kind_ == PlugInKind::FilterAndLookUp; }
     const platform::RegistryKey& Settings() const { return settings_; }
 

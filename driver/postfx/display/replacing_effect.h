@@ -52,7 +52,7 @@ public:
         std::vector<D3D10DDI_HRESOURCE> results;
         for (const D3D10DDI_HRESOURCE surface : surfaces)
             if (const Surface* const replaced = surfaces_.Find(surface)) results.push_back(replaced->result);
-        if (results.size() == surfaces.size()) RotateResults(device_, results);
+        if (results.size() == surfaces.size() && Failed(RotateResults(device_, results))) Fail();
     }
 
     void EndPresent() override {

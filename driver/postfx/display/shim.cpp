@@ -151,10 +151,11 @@ D3D10DDI_HRESOURCE ShimEffect::Run(const Showing& showing) {
 
 void ShimEffect::ChangeDisplayMode() {
     NoteSettings();
+    const OwnErrors errors(&ofLibrary_.lastError);
     user_.Functions().pfnDestroyIntermediateResources(&ofLibrary_);
     ShimCreation creation{&ofLibrary_};
     ofLibrary_.isReady = user_.Functions().pfnCreateNotification(&creation) == 0;
-    if (!ofLibrary_.isReady) Fail();
+    if (!ofLibrary_.isReady || errors.HaveCome()) Fail();
 }
 
 void ShimEffect::NoteBindings() {

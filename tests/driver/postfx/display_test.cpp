@@ -36,9 +36,10 @@ protected:
             device.dxgi.SetDisplayMode({.hResource = swapChain.BackBuffer()});
         }
         // What the display shows when the application draws this.
-        Texels Shown(const Texels& texels, UINT flags = kPresentFlip) {
-            device.Update(swapChain.BackBuffer(), texels.data(), kWidth * 4);
-            EXPECT_EQ(swapChain.Present(flags), S_OK);
+        Texels Shown(const Texels& texels, UINT flags = kPresentFlip) { return Shown(swapChain, texels, flags); }
+        Texels Shown(host::SwapChain& buffers, const Texels& texels, UINT flags = kPresentFlip) {
+            device.Update(buffers.BackBuffer(), texels.data(), kWidth * 4);
+            EXPECT_EQ(buffers.Present(flags), S_OK);
             device.kernel.RunGpu();
             return device.Contents(device.kernel.TakePresents().back());
         }
@@ -49,10 +50,12 @@ protected:
     };
 
     // Settings reach a device soon, but on another thread.
-    static void ExpectSoon(Frames& frames, const Texels& drawn, const Texels& expected) {
+    static void ExpectSoon(auto condition) {
         using platform::SteadyClock;
-        EXPECT_TRUE(platform::PollUntil(SteadyClock::now() + std::chrono::seconds(10),
-                                        [&] { return frames.Shown(drawn) == expected; }));
+        EXPECT_TRUE(platform::PollUntil(SteadyClock::now() + std::chrono::seconds(10), condition));
+    }
+    static void ExpectSoon(Frames& frames, const Texels& drawn, const Texels& expected) {
+        ExpectSoon([&] { return frames.Shown(drawn) == expected; });
     }
 
     const TestDrive drive;
@@ -153,17 +156,21 @@ TEST_P(DisplayPlugIn, IsOnlyLoadedAsItsMakerSignedIt) {
 
 class ColorTables : public Display {
 protected:
+    static void Write(const std::u16string& file, const std::vector<uint32_t>& table) {
+        std::ofstream(platform::NativePath(file), std::ios::binary)
+            .write(reinterpret_cast<const char*>(table.data()), table.size() * 4);
+    }
+
     // A table that exchanges red and blue, as the control panel names it for the displays.
-    void Install(std::vector<uint32_t> targets, uint32_t steps = 17) {
+    void Install(std::vector<uint32_t> targets, uint32_t steps = 17, const std::string& file = R"(C:\table)") {
         std::vector<uint32_t> table = postfx::IdentityTable(steps);
         for (uint32_t& entry : table) entry = (entry & 0xFF00) | entry >> 16 | (entry & 0xFF) << 16;
-        std::ofstream(platform::NativePath(u"C:\\table"), std::ios::binary)
-            .write(reinterpret_cast<const char*>(table.data()), table.size() * 4);
+        Write({file.begin(), file.end()}, table);
         std::vector<std::byte> list(4 + 64 * targets.size());
         list[0] = static_cast<std::byte>(targets.size());
         for (size_t i = 0; i < targets.size(); ++i) {
             list[4 + 64 * i] = static_cast<std::byte>(targets[i]);
-            std::memcpy(&list[8 + 64 * i], R"(C:\table)", 8);
+            std::memcpy(&list[8 + 64 * i], file.data(), file.size());
         }
         platform::SetRegistryValue(platform::Hive::LocalMachine, postfx::kDisplayKey,
                                    {"LutData", platform::ValueType::Binary, list});
@@ -178,12 +185,13 @@ protected:
                                                                  static_cast<int>(other[i] >> shift & 0xFF)));
         return farthest;
     }
+
+    const Texels exchanged = Changed(
+        drawn, [](uint32_t texel) { return (texel & 0xFF00FF00) | (texel >> 16 & 0xFF) | (texel & 0xFF) << 16; });
 };
 ON_BOTH_FAMILIES(ColorTables);
 
 TEST_P(ColorTables, AreLookedUpForTheirDisplays) {
-    const Texels exchanged = Changed(
-        drawn, [](uint32_t texel) { return (texel & 0xFF00FF00) | (texel >> 16 & 0xFF) | (texel & 0xFF) << 16; });
     for (const uint32_t steps : {17, 33}) {
         Install({1}, steps);
         Set("CustomLUTDepth", steps);
@@ -196,6 +204,17 @@ TEST_P(ColorTables, AreLookedUpForTheirDisplays) {
     EXPECT_LE(Farthest(Frames(info).Shown(drawn), exchanged), 2);
     std::ofstream(platform::NativePath(u"C:\\table"), std::ios::app) << "more";
     EXPECT_LE(Farthest(Frames(info).Shown(drawn), drawn), 2) << "a table of another size is none";
+}
+
+TEST_P(ColorTables, FollowTheirFiles) {
+    Install({1});
+    Frames frames(info);
+    EXPECT_LE(Farthest(frames.Shown(drawn), exchanged), 2);
+    Write(u"C:\\table", postfx::IdentityTable(17));
+    Install({1}, 17, R"(C:\other)");
+    ExpectSoon([&] { return Farthest(frames.Shown(drawn), drawn) <= 2; });
+    host::SwapChain others(frames.device, kWidth, kHeight);
+    EXPECT_LE(Farthest(frames.Shown(others, drawn), exchanged), 2) << "surfaces go by the table of their creation";
 }
 
 TEST_P(ColorTables, ComeWithAFilter) {

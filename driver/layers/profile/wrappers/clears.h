@@ -56,6 +56,10 @@ struct TwinState {
         const TwinState* const state = hState.pDrvPrivate ? Of(hState) : nullptr;
         return {state && state->twinAt ? static_cast<std::byte*>(First(hState).pDrvPrivate) + state->twinAt : nullptr};
     }
+    // The next layer leads from there to what it has made.
+    static bool IsMade(D3D10DDI_HDEPTHSTENCILSTATE hPart) {
+        return hPart.pDrvPrivate && *static_cast<void**>(hPart.pDrvPrivate);
+    }
     static TwinState* Of(D3D10DDI_HDEPTHSTENCILSTATE hState) { return static_cast<TwinState*>(hState.pDrvPrivate); }
 };
 
@@ -71,11 +75,14 @@ struct CreatesTwin : ForMutantYearZero, TakesOver {
         const ProfileDevice& device = next.device;
         if (hState.pDrvPrivate) TwinState::Of(hState)->twinAt = 0;
         next(description, TwinState::First(hState), hRTState);
-        if (!description || !description->StencilEnable || !hState.pDrvPrivate) return;
+        if (!description || !description->StencilEnable || !TwinState::IsMade(TwinState::First(hState))) return;
         D3D10_DDI_DEPTH_STENCIL_DESC untested = *description;
         untested.StencilEnable = FALSE;
         TwinState::Of(hState)->twinAt = device.next.pfnCalcPrivateDepthStencilStateSize(device.hDevice, description);
         next(&untested, TwinState::Twin(hState), hRTState);
+        // Then the runtime has heard that there is no state.
+        if (!TwinState::IsMade(TwinState::Twin(hState)))
+            device.next.pfnDestroyDepthStencilState(device.hDevice, TwinState::First(hState));
     }
 };
 

@@ -51,8 +51,9 @@ struct ForgetsSurface : ForEffects {
 
 struct RotatesSurfaces : ForEffects {
     static HRESULT Call(const auto& next, DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIES* record) {
-        next.device.effects->Rotate({record->phResources, record->Resources});
-        return next(record);
+        const HRESULT hr = next(record);
+        if (Succeeded(hr)) next.device.effects->Rotate({record->phResources, record->Resources});
+        return hr;
     }
 };
 
@@ -142,8 +143,10 @@ struct ChangesDisplayMode : ForEffects {
 struct RefusesDirectFlips : ForEffects {
     static void Call(const auto& next, D3D10DDI_HRESOURCE one, D3D10DDI_HRESOURCE other, UINT flags,
                      BOOL* isSupported) {
-        *isSupported = !next.device.effects->ReplaceSurfaces();
-        if (*isSupported) next(one, other, flags, isSupported);
+        if (next.device.effects->ReplaceSurfaces())
+            *isSupported = FALSE;
+        else
+            next(one, other, flags, isSupported);
     }
 };
 
@@ -180,7 +183,10 @@ struct ProcessesCopied : ForEffects {
 };
 
 // What was made with one sample for each pixel needs no resolve.
-struct CopiesInsteadOfResolves : ForEffects {
+struct CopiesInsteadOfResolves : TakesOver {
+    static bool IsWanted(const Profile& profile) {
+        return profile.Has(Feature::AntiAliasing) || profile.Has(Feature::SampleCountOverride);
+    }
     static void Call(const auto& next, D3D10DDI_HRESOURCE hDst, UINT dstSubresource, D3D10DDI_HRESOURCE hSrc,
                      UINT srcSubresource, DXGI_FORMAT format) {
         const ProfileDevice& device = next.device;

@@ -46,14 +46,14 @@ struct MakesRoomFor : ForPasses {
 };
 
 template <SIZE_T NextBytes::*ofView>
-struct NotesResource : ForPasses, TakesOver {
+struct NotesResource : ForPasses {
     static void Call(const auto& next, const auto* creation, auto hView, RuntimeHandle hRTView) {
         next(creation, hView, hRTView);
         PutNote(hView.pDrvPrivate, next.device.nextBytes.*ofView, creation->hDrvResource);
     }
 };
 
-struct NotesHash : ForPasses, TakesOver {
+struct NotesHash : ForPasses {
     static void Call(const auto& next, const UINT* code, D3D10DDI_HSHADER hShader, RuntimeHandle hRTShader,
                      const D3D11_1DDIARG_STAGE_IO_SIGNATURES* signatures) {
         next(code, hShader, hRTShader, signatures);
@@ -61,6 +61,7 @@ struct NotesHash : ForPasses, TakesOver {
     }
 };
 
+// The passes go by what is bound, so the library can't keep that from the driver.
 struct NotesTexture : ForPasses, TakesOver {
     static void Call(const auto& next, UINT start, UINT count, const D3D10DDI_HSHADERRESOURCEVIEW* views) {
         if (start == 0 && count != 0)
@@ -78,7 +79,7 @@ struct NotesTarget : ForPasses, TakesOver {
     }
 };
 
-struct NotesPixelShader : ForPasses, TakesOver {
+struct NotesPixelShader : ForPasses {
     static void Call(const auto& next, D3D10DDI_HSHADER hShader, auto... interfaces) {
         next.device.copies.pixelShader = NoteOf<uint64_t>(hShader.pDrvPrivate, next.device.nextBytes.shader);
         next(hShader, interfaces...);
@@ -86,7 +87,7 @@ struct NotesPixelShader : ForPasses, TakesOver {
 };
 
 // No callback brings it back after the layer has drawn something itself.
-struct NotesPredicate : TakesOver {
+struct NotesPredicate {
     static bool IsWanted(const Profile& profile) {
         return ForPasses::IsWanted(profile) || ForEffects::IsWanted(profile);
     }

@@ -26,6 +26,13 @@ struct AsksLibrary : FromLibrary {
     }
 };
 
+// Its answer may end the call, and the layer's other steps with it.
+struct LibraryMayEnd : FromLibrary {
+    static void Call(const auto& next, auto... arguments) {
+        if (!IsDone(Ask(next, arguments...))) next(arguments...);
+    }
+};
+
 struct TellsLibrary : FromLibrary {
     static auto Call(const auto& next, auto... arguments) {
         Ask(next, arguments...);
@@ -43,11 +50,12 @@ struct AddsRoomForLibrary : FromLibrary {
 
 // --- direct flips --------------------------------------------------------------------------------------------------
 
-// The library may say no without an answer of its own.
+// The library may say no without taking the call over.
 struct AsksLibraryOfDirectFlip : FromLibrary {
-    static void Call(const auto& next, D3D10DDI_HRESOURCE one, D3D10DDI_HRESOURCE other, UINT flags,
-                     BOOL* isSupported) {
+    static void Call(auto next, D3D10DDI_HRESOURCE one, D3D10DDI_HRESOURCE other, UINT flags, BOOL* isSupported) {
         *isSupported = TRUE;
-        if (!IsDone(Ask(next, one, other, flags, isSupported)) && *isSupported) next(one, other, flags, isSupported);
+        const uint32_t answer = Ask(next, one, other, flags, isSupported);
+        if (IsDone(answer) || !*isSupported) next.answer = answer;
+        next(one, other, flags, isSupported);
     }
 };

@@ -44,11 +44,15 @@ struct StepsOf<&Slots::pfnResourceResolveSubresource> {
     using All = Steps<AsksLibrary, MakesHeldCopy, CopiesInsteadOfResolves>;
 };
 
+// In calls for the state of compute shaders, the library comes before the effects.
+template <uint32_t index>
+using AsksLibraryOfState = std::conditional_t<(index >= 35), LibraryMayEnd, AsksLibrary>;
+
 #define OTHER(...)
-#define STATE_CALLBACK(index, name, kind, slot)                  \
-    template <>                                                  \
-    struct StepsOf<&CallbackSlots::pfn##name##Cb> {              \
-        using All = Steps<AsksLibrary, AnswersForEffects<slot>>; \
+#define STATE_CALLBACK(index, name, kind, slot)                                \
+    template <>                                                                \
+    struct StepsOf<&CallbackSlots::pfn##name##Cb> {                            \
+        using All = Steps<AsksLibraryOfState<index>, AnswersForEffects<slot>>; \
     };
 CORELAYER_CALLBACKS(OTHER, STATE_CALLBACK, OTHER)
 #undef STATE_CALLBACK

@@ -72,13 +72,6 @@ struct RotatesBlocks : ForAll {
 
 // --- the library ---------------------------------------------------------------------------------------------------
 
-// It may make the resource itself.
-struct LibraryMakesResource : FromLibrary {
-    static void Call(const auto& next, auto... arguments) {
-        if (!IsDone(Ask(next, arguments...))) next(arguments...);
-    }
-};
-
 struct TellsLibraryOfOpened : FromLibrary {
     static void Call(const auto& next, const D3D10DDIARG_OPENRESOURCE* opening, D3D10DDI_HRESOURCE hResource,
                      RuntimeHandle hRTResource) {
@@ -102,8 +95,8 @@ struct StepsOf<&Slots::pfnCalcPrivateOpenedResourceSize> {
 };
 template <>
 struct StepsOf<&Slots::pfnCreateResource> {
-    using All = Steps<NotesConstantBuffers, NotesShape, PreparesEffects, MakesBlock, CreatesForEffects,
-                      LibraryMakesResource, ZeroesSmallTexels, ZeroesTargets>;
+    using All = Steps<NotesConstantBuffers, NotesShape, PreparesEffects, MakesBlock, CreatesForEffects, LibraryMayEnd,
+                      ZeroesSmallTexels, ZeroesTargets>;
 };
 template <>
 struct StepsOf<&Slots::pfnOpenResource> {

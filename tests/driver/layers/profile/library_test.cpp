@@ -68,6 +68,17 @@ TEST_F(LibraryHooks, OnlyWatchWhereATitleHasItsWay) {
     EXPECT_THAT(game.TakeCalls(), IsEmpty());
 }
 
+TEST_F(LibraryHooks, TakeCallsOverThatTheLayerOnlyNotes) {
+    answer = 1;
+    Install(&D3D11DDI_DEVICEFUNCS::pfnPsSetShaderResources);
+    Install(&D3D11DDI_DEVICEFUNCS::pfnSetPredication);
+    ProfiledDevice game({App::XCom2, {Feature::ProfileLibrary}});
+    game.functions.pfnPsSetShaderResources(game.hDevice, 0, 0, nullptr);
+    EXPECT_EQ(game.TakeCalls().size(), 1) << "its passes go by these";
+    game.functions.pfnSetPredication(game.hDevice, {}, FALSE);
+    EXPECT_THAT(game.TakeCalls(), IsEmpty());
+}
+
 TEST_F(LibraryHooks, SeeCallbacksWithTheDevicesMemory) {
     ProfiledDevice device(kWithLibrary);
     Install<void*, UINT, UINT>(profileHooks.coreLayer[1]);
@@ -81,6 +92,21 @@ TEST_F(LibraryHooks, SeeCallbacksWithTheDevicesMemory) {
     EXPECT_THAT(device.TakeCalls(), IsEmpty());
     device.callbacks.pfnSetErrorCb(device.hCoreLayer, E_FAIL);
     EXPECT_EQ(device.TakeCalls().size(), 1) << "errors always reach the runtime";
+}
+
+TEST_F(LibraryHooks, MayRefuseDirectFlips) {
+    ProfiledDevice device({App::None, {Feature::ProfileLibrary, Feature::Sharpening}});
+    profileHooks.device[153 + 3] =
+        std::bit_cast<void*>(+[](D3D10DDI_HDEVICE, D3D10DDI_HRESOURCE, D3D10DDI_HRESOURCE, UINT, BOOL* isSupported)
+                                  DDI_CALL -> uint32_t { return *isSupported = answer, 0; });
+    for (const BOOL each : {FALSE, TRUE}) {
+        answer = each;
+        BOOL isSupported = 2;
+        device.TakeCalls();
+        device.functions.pfnCheckDirectFlipSupport(device.hDevice, {}, {}, 0, &isSupported);
+        EXPECT_EQ(isSupported, each);
+        EXPECT_EQ(device.TakeCalls().size(), each);
+    }
 }
 
 TEST_F(LibraryHooks, KnowTheDeviceOfACacheSession) {

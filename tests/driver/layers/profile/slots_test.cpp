@@ -110,7 +110,7 @@ TEST(ProfileSlots, AreNearlyAllOpenToTheLibrary) {
         others,
         ElementsAre("Flush: TellsLibrary", "ResourceIsStagingBusy: TellsLibrary",
                     "CalcPrivateResourceSize: HasRoomForBlock", "CalcPrivateOpenedResourceSize: HasRoomForBlock",
-                    "CreateResource: MakesBlock LibraryMakesResource", "OpenResource: TellsLibraryOfOpened MakesBlock",
+                    "CreateResource: MakesBlock LibraryMayEnd", "OpenResource: TellsLibraryOfOpened MakesBlock",
                     "DestroyResource: TellsLibrary FreesBlock", "DestroyElementLayout: TellsLibrary",
                     "DestroyBlendState: TellsLibrary", "DestroyDepthStencilState: TellsLibrary",
                     "RecycleCreateCommandList: TellsLibrary", "RecycleCreateDeferredContext: TellsLibrary",

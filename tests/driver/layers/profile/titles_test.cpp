@@ -72,6 +72,18 @@ TEST(Titles, MutantYearZeroTestsNoStencilAgainstWhatItCleared) {
                                               Called("DestroyDepthStencilState", wordOf(2))));
 }
 
+TEST(Titles, MutantYearZeroHasNoStateWithoutItsTwin) {
+    ProfiledDevice game("ZoneUE4-Win64-Shipping.exe");
+    game.Layer().next.pfnCreateDepthStencilState = [](D3D10DDI_HDEVICE, const D3D10_DDI_DEPTH_STENCIL_DESC* description,
+                                                      D3D10DDI_HDEPTHSTENCILSTATE hState, RuntimeHandle) DDI_CALL {
+        *static_cast<const void**>(hState.pDrvPrivate) = description->StencilEnable ? description : nullptr;
+    };
+    const D3D10_DDI_DEPTH_STENCIL_DESC description{.StencilEnable = TRUE};
+    ObjectMemory<D3D10DDI_HDEPTHSTENCILSTATE> state(64);
+    game.functions.pfnCreateDepthStencilState(game.hDevice, &description, state, nullptr);
+    EXPECT_THAT(game.TakeCalls(), ElementsAre(Called("DestroyDepthStencilState", state.Word() + 4)));
+}
+
 // --- new targets ---------------------------------------------------------------------------------------------------
 
 TEST(Titles, SomeGetZerosInNewTargets) {
