@@ -138,6 +138,9 @@ inline constexpr AdapterBit kBlendsWithoutTargets{kMoreFreeFlags, 7};      // pi
 inline constexpr AdapterBit kResendsDepthRange{kMoreFreeFlags, 8};         // with tests of stencil alone
 inline constexpr AdapterBit kResendsViews{kMoreFreeFlags, 9};              // with each program that reads any
 inline constexpr AdapterBit kEntersPixelsLate{kMoreFreeFlags, 10};         // Kin9: their kernels have a second entry
+inline constexpr AdapterBit kStallsToMeasure{kMoreFreeFlags, 11};          // times, and samples that pass
+inline constexpr AdapterBit kStallsDepthForTimes{kMoreFreeFlags, 12};
+inline constexpr AdapterBit kStallsComputeForValues{kMoreFreeFlags, 13};  // that the GPU stores behind its work
 
 inline constexpr AdapterField<uint32_t> kSliceLayout{4496};
 inline constexpr AdapterField<uint32_t> kUnitsPerSlice{4500};

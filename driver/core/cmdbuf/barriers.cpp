@@ -85,16 +85,37 @@ void FlushWrites(Device& device, GpuAllocation& memory) {
     EmitBarrier(device, Barrier::ReadCacheInvalidate);
 }
 
+namespace {
+
+// Behind compute work, some adapters need a stall of its own.
+void StoreBehindWork(Device& device, uint32_t flags, GpuAllocation& target, uint32_t offset, uint64_t value = 0) {
+    if (device.commands.pipeline == Pipeline::Gpgpu && device.info.Has(adapter_info::kStallsComputeForValues))
+        device.commands.stream.Write(PipeControl{CsStall});
+    EmitPostSyncWrite(device, flags, target, offset, value);
+}
+
+uint32_t StallToMeasure(const Device& device) {
+    return device.info.Has(adapter_info::kStallsToMeasure) ? CsStall : 0u;
+}
+
+// Performance tools want the time at which all work before is done.
+uint32_t StallsForTime(const Device& device) {
+    return StallToMeasure(device) | (device.metrics ? CsStall | StallAtPixelScoreboard : 0u) |
+           (device.info.Has(adapter_info::kStallsDepthForTimes) ? DepthStall : 0u);
+}
+
+}  // namespace
+
 void EmitImmediateWrite(Device& device, GpuAllocation& target, uint32_t offset, uint64_t value) {
-    EmitPostSyncWrite(device, WriteImmediate, target, offset, value);
+    StoreBehindWork(device, WriteImmediate, target, offset, value);
 }
 
 void EmitDepthCountWrite(Device& device, GpuAllocation& target, uint32_t offset) {
-    EmitPostSyncWrite(device, DepthStall | WriteDepthCount, target, offset, 0);
+    StoreBehindWork(device, DepthStall | WriteDepthCount | StallToMeasure(device), target, offset);
 }
 
 void EmitTimestampWrite(Device& device, GpuAllocation& target, uint32_t offset) {
-    EmitPostSyncWrite(device, WriteTimestamp, target, offset, 0);
+    StoreBehindWork(device, WriteTimestamp | StallsForTime(device), target, offset);
 }
 
 }  // namespace CORE

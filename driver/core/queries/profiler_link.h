@@ -65,8 +65,8 @@ bool OptimisesAllStencil(const AdapterInfo& info);
 }
 
 // Around the command that runs the bound pixel or compute shader. It needs room for its times, which a measuring window
-// and an experiment may both want.
-inline constexpr uint32_t kProfiledCallBytes = 4 * SizeOf<PipeControl>;
+// and an experiment may both want, and for a stall before each.
+inline constexpr uint32_t kProfiledCallBytes = 4 * SizeOf<PipeControl, PipeControl>;
 
 [[gnu::always_inline]] inline bool IsProfiled(const Device& device, Stage stage) {
     const ProfilerLink* const profiler = ProfilerOf(device);

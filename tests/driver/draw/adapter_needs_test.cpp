@@ -79,6 +79,17 @@ void Compute(Drawing& on) {
     for (int i = 0; i < 3; ++i) on.device.Dispatch(1, 1, 1);
 }
 
+// Behind draws and behind compute work.
+void Measure(Drawing& on) {
+    const auto samples = on.device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_OCCLUSION});
+    const auto time = on.device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_TIMESTAMP});
+    on.device.QueryBegin(samples);
+    on.device.Draw(6, 0);
+    on.device.QueryEnd(samples);
+    Compute(on);
+    on.device.QueryEnd(time);
+}
+
 size_t CountIn(const AdapterInfo& info, void (*work)(Drawing&), std::string_view command) {
     host::Adapter adapter(info);
     host::Device device(adapter);
@@ -111,6 +122,9 @@ TEST_P(AdapterNeeds, AreMet) {
         {kFormatChangeInvalidates, SampleInTwoFormats, "texture invalidate", 1},
         {kResendsSmallVertexEntries, MakeFewVertices, "3DSTATE_URB_GS", 1, true},
         {kPreemptAfterCompute, Compute, "MI_ARB_CHECK", 3, true},
+        {kStallsToMeasure, Measure, "CS stall", 3},
+        {kStallsDepthForTimes, Measure, "depth stall", 1},
+        {kStallsComputeForValues, Measure, "CS stall", 2},
     };
     for (const auto& [need, work, command, more, onlyKin9] : kCases) {
         SCOPED_TRACE(command);
