@@ -100,8 +100,8 @@ struct Kernel {
 };
 
 // A vector of a constant buffer that is pushed into registers instead of being read by the kernel. A stage's push
-// constants are these vectors in their order, two to a 32-byte register, behind the driver's own constant if the
-// program `wantsDriverConstant`: that one takes a whole register.
+// constants are these vectors in their order, two to a 32-byte register, behind the number of the targets' samples if
+// the program `wantsSampleCount`: that one takes a whole register.
 struct PushedVector {
     uint16_t slot : 4;
     uint16_t vector : 12;
@@ -259,7 +259,7 @@ struct CompiledPixelProgram : CompiledProgram {
     bool readsDepth = false;
     bool readsW = false;
     uint32_t inputCoverage = 0;  // 0 none, 1 normal, 2 inner
-    bool wantsDriverConstant = false;
+    bool wantsSampleCount = false;
     bool usesUavTable = false;  // push constants hold the table of unordered access parameters
 
     // How it runs.

@@ -146,7 +146,10 @@ void SetSamples(Device& device, const Resource* shape) {
         stream.Write(isCentre ? kCentrePositions : kStandardPositions);
         outputs.pattern = wanted;
     }
-    if (std::exchange(outputs.samples, samples) != samples) device.marks.stateDirty |= MaskOf(StateGroup::PsShader);
+    if (std::exchange(outputs.samples, samples) == samples) return;
+    device.marks.stateDirty |= MaskOf(StateGroup::PsShader);
+    if (device.bindings.At(Stage::Pixel).pushed.hasSampleCount)
+        device.marks.driverConstantsDirty |= MaskOf(Stage::Pixel);
 }
 
 // --- all together ----------------------------------------------------------------------------------------------------

@@ -25,7 +25,7 @@ uint32_t VectorRegisters(const PushedConstants& pushed) {
     return RegistersFor(pushed.VectorBytes());
 }
 uint32_t OwnRegisters(const PushedConstants& pushed) {
-    return (pushed.driverCount != 0) + RegistersFor(pushed.own.size_bytes());
+    return pushed.hasSampleCount + RegistersFor(pushed.own.size_bytes());
 }
 uint32_t TableBytes(const PushedConstants& pushed) {
     if (pushed.describedUavs == 0) return 0;
@@ -106,7 +106,8 @@ PushConstants::Buffer CopyConstants(Device& device, const StageBindings& binding
     const HeapSpace space =
         device.commands.dynamicHeap.Take(registers * kConstantRegisterBytes, kConstantRegisterBytes);
     auto* next = reinterpret_cast<uint32_t*>(space.cpu);
-    if (pushed.driverCount != 0) StoreDwords(std::exchange(next, next + pushed.driver.size()), pushed.driver);
+    const std::array<uint32_t, 8> samples{device.bindings.outputs.samples};
+    if (pushed.hasSampleCount) StoreDwords(std::exchange(next, next + samples.size()), samples);
     CopyDwords(next, pushed.own.data(), pushed.own.size());
     next += RegistersFor(pushed.own.size_bytes()) * kConstantRegisterBytes / sizeof *next;
     if (withVectors && pushed.pieces) CopyVectors(device, bindings, reinterpret_cast<std::byte*>(next));

@@ -16,9 +16,8 @@ struct SpaceNeed;
 // Of the bound program. What it spans has to live for as long as that is bound. Whoever changes it marks the stage in
 // StateMarks::driverConstantsDirty, or for the vectors in cbRangesDirty.
 struct PushedConstants {
-    std::array<uint32_t, 8> driver{};  // one register, if the program wants any of it
-    uint32_t driverCount = 0;          // dwords
-    std::span<const uint32_t> own;     // whole registers of 32 bytes
+    bool hasSampleCount = false;    // the driver's own, of the targets: in a register for itself
+    std::span<const uint32_t> own;  // whole registers of 32 bytes
 
     std::span<const PushedVector> vectors;   // as the GPU gathers them,
     const ConstantPieces* pieces = nullptr;  // and as the CPU copies them; null: none

@@ -50,13 +50,13 @@ TEST_F(SUITE(PushConstants), ComeInTheirOrder) {
 
     constexpr std::array<uint32_t, 8> kOwn = {1, 2, 3, 4, 5, 6, 7, 8};
     constexpr PushedVector kVectors[] = {{3, 3}, {3, 4}, {5, 0}, {3, 0}};  // the second and third lead nowhere
-    pushed.driver[0] = 42;
-    pushed.driverCount = 1;
+    core.bindings.outputs.samples = 4;
+    pushed.hasSampleCount = true;
     pushed.own = kOwn;
     const ConstantPieces pieces(kVectors);
     pushed.vectors = kVectors;
     pushed.pieces = &pieces;
-    std::vector<uint32_t> expected = {42, 0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 120, 121, 122, 123};
+    std::vector<uint32_t> expected = {4, 0, 0, 0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 120, 121, 122, 123};
     expected.resize(28);
     for (uint32_t i = 0; i < 4; ++i) expected.push_back(108 + i);
     EXPECT_EQ(Registers(), expected);

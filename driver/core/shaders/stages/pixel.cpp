@@ -44,7 +44,7 @@ PixelStage StageOf(const Device& device, const PlacedProgram& placed) {
             .keepDenormals = false,
             .scratchBytes = program.scratchPerThread,
             .pushConstants = !program.pushed.empty() || !program.immediateConstants.empty() ||
-                             program.wantsDriverConstant || program.usesUavTable || PixelsNeedConstants(device),
+                             program.wantsSampleCount || program.usesUavTable || PixelsNeedConstants(device),
             .positionOffset = kPositionOffset[program.positionOffset]};
 }
 

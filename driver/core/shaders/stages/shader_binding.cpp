@@ -84,11 +84,11 @@ void BindSystemRoutine(Device& device) {
     pushed.pieces = program ? &program->pushed : nullptr;
     if (stage == Stage::Pixel) {
         const auto* const pixel = program ? &program->As<CompiledPixelProgram>() : nullptr;
-        pushed.driverCount = pixel && pixel->wantsDriverConstant;
+        pushed.hasSampleCount = pixel && pixel->wantsSampleCount;
         pushed.describedUavs = pixel && pixel->usesUavTable ? pixel->usedUavs : 0;
         pushed.needsAny = pixel && PixelsNeedConstants(device);
     }
-    const bool hasMore = pushed.driverCount || !pushed.own.empty() || pushed.describedUavs || pushed.needsAny;
+    const bool hasMore = pushed.hasSampleCount || !pushed.own.empty() || pushed.describedUavs || pushed.needsAny;
     pushed.areOnlyCopied = !hasMore && !device.traits.GathersConstants();
     if (program && program->needOfDraws.commands == 0) program->needOfDraws = NeedOfBindings(device, stage);
     device.bindings.needOfDraws.commands = 0;
