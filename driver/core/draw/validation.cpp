@@ -139,8 +139,7 @@ bool WantsStencilOptimisation(const Device& device) {
     const PipelineFacts& facts = device.facts;
     if (!facts.testsStencil || !(facts.dropsPixels || facts.dropsPixelsByAlpha) || facts.forcedSamples) return false;
     const ShaderObject* const shader = device.shaders.At(Stage::Pixel).shader;
-    return shader && shader->tuned ? shader->tuned->stencil.Wanted() == kStencilOptimised
-                                   : OptimisesAllStencil(device.info);
+    return shader ? StencilModeOf(device, *shader) == kStencilOptimised : OptimisesAllStencil(device.info);
 }
 
 void WriteOwnState(Device& device) {

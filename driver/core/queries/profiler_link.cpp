@@ -50,6 +50,13 @@ Profiler::Settings SettingsOf(const Device& device) {
             .timestampFrequency = device.info.Get(adapter_info::kTimestampFrequency)};
 }
 
+// Of a shader that the profiler leaves alone.
+uint32_t NaturalStencilMode(const Device& device, const ShaderObject& shader) {
+    const StencilShaders* const known = device.shaderValues ? device.shaderValues->stencil : nullptr;
+    const bool gains = known ? known->Gains(shader.codeHash) : OptimisesAllStencil(device.info);
+    return gains ? kStencilOptimised : 0;
+}
+
 }  // namespace
 
 ProfilerLink::ProfilerLink(Device& device, const Profiler::Settings& settings, ShaderCacheHandle cache)
@@ -68,8 +75,7 @@ void ProfilerLink::ShaderCreated(ShaderObject& shader) {
     if (!shader.tuned) return;
     profiler_.ShaderCreated(*shader.tuned);
     if (!shader.tuned->width.record) return shader.tuned.reset();  // no memory
-    const StencilShaders* const known = device_.shaderValues ? device_.shaderValues->stencil : nullptr;
-    if (known) shader.tuned->stencil.natural = known->Gains(shader.codeHash) ? kStencilOptimised : 0;
+    shader.tuned->stencil.natural = NaturalStencilMode(device_, shader);
 }
 
 void ProfilerLink::ShaderDestroyed(const ShaderObject& shader) {
@@ -104,6 +110,10 @@ void ProfilerLink::EndFrame() {
     if (kFamily == Family::Kin9 && WantsCalls(Stage::Pixel))
         device_.marks.stateDirty |= MaskOf(StateGroup::PsShader);  // binding it again, FollowStencil is called
     device_.draws.plain = {};                                      // it may want to know of draws now, or no longer
+}
+
+uint32_t StencilModeOf(const Device& device, const ShaderObject& shader) {
+    return shader.tuned ? shader.tuned->stencil.Wanted() : NaturalStencilMode(device, shader);
 }
 
 bool OptimisesAllStencil(const AdapterInfo& info) {

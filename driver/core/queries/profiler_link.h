@@ -54,9 +54,10 @@ private:
     Profiler::DeviceProfiler profiler_;  // uses all of these from its beginning on
 };
 
-// The mode of SimdShaderInfo::stencil in which stencil tests come before the shader; and whether they do so for all
-// shaders, unless the profiler finds out for which it is worth it.
+// The mode of SimdShaderInfo::stencil in which stencil tests come before the shader; what a shader runs in; and whether
+// they do so for all shaders, unless somebody knows for which it is worth it.
 inline constexpr uint32_t kStencilOptimised = 1;
+uint32_t StencilModeOf(const Device& device, const ShaderObject& shader);
 bool OptimisesAllStencil(const AdapterInfo& info);
 
 // Null for a device for which nothing is tuned.

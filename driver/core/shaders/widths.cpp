@@ -107,6 +107,7 @@ bool ChangeWidth(Device& device, ShaderObject& shader, PlacedProgram& program) {
         program.widths = KernelWidths(*program.compiled) & allowed ? allowed : kPixelWidths[Profiler::k32Lanes];
         program.widthMode = WidthModeOf(program);
         if (program.widths != before) PrepareCommands(device, program);
+        width.record->recompileFlag |= program.As<CompiledPixelProgram>().profilerFlag;
     }
     width.running = program.widthMode;
     if (ranBefore != width.running && ranBefore != kNoMode) LogWidth(device, shader, program);
