@@ -1,5 +1,4 @@
-#include "driver/core/bindings/bindings.h"
-#include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/bindings/vertex_fetch.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/hardware/commands/vertex_input.h"
@@ -34,13 +33,6 @@ template <size_t Count>
 [[gnu::noinline]] void FlushWritesTo(Device& device, Buffers<> buffers) {
     for (const D3D10DDI_HRESOURCE handle : buffers)
         if (Resource* const buffer = ResourceFrom(handle)) FlushWrites(device, buffer->main);
-}
-
-// Once a batch is enough: what the CPU writes is there before the batch runs, and FlushWrites looks after the GPU.
-void ForgetOldVertices(Device& device) {
-    const uint64_t batch = device.commands.batchFence;
-    if (std::exchange(device.bindings.vertexFetchBatch, batch) != batch)
-        EmitBarrier(device, Barrier::VertexFetchInvalidate);
 }
 
 void NoteDrawAutoSource(PipelineFacts& facts, D3D10DDI_HRESOURCE handle, uint32_t stride, uint32_t offset) {

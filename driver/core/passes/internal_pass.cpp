@@ -3,6 +3,7 @@
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/surface_states.h"
 #include "driver/core/bindings/target_states.h"
+#include "driver/core/bindings/vertex_fetch.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/cmdbuf/primitive.h"
@@ -41,18 +42,21 @@ constexpr uint32_t kStateBytes =
     sizeof kPlainPass.dwords + kGraphicsStages * SizeOf<GatherConstants> +
     SizeOf<DomainStage, DrawingRectangle, DepthBuffer, StencilBuffer, HierDepthBuffer, MultisampleState, PixelStage,
            PushConstants, ScissorPointer, SfClipViewportPointer, CcViewportPointer, ExtraState, BlendPointer,
-           ColorCalcPointer, SamplerStatePointers>;
-constexpr uint32_t kDrawBytes = SizeOf<VertexBuffers, VertexBuffer, DepthBuffer, StencilBuffer, HierDepthBuffer,
-                                       ClearParams, DepthStencilTests, BindingTableEdits, VfTopology, Primitive> +
-                                InternalPass::kMostSurfaces * SizeOf<BindingTableEdit> + kTablePointerBytes +
-                                6 * kBarrierBytes + 3 * kModeBytes;
+           ColorCalcPointer, SamplerStatePointers, VertexBuffers, VertexBuffer> +
+    kBarrierBytes;
+constexpr uint32_t kDrawBytes =
+    SizeOf<DepthBuffer, StencilBuffer, HierDepthBuffer, ClearParams, DepthStencilTests, BindingTableEdits, Primitive> +
+    InternalPass::kMostSurfaces * SizeOf<BindingTableEdit> + kTablePointerBytes + 6 * kBarrierBytes + 3 * kModeBytes;
 
 constexpr uint32_t kKernelAlignment = 64;
 
 constexpr uint32_t kCorners = 3;  // of a rectangle; the GPU finds the fourth
 constexpr uint32_t kPositionBytes = 16;
 constexpr uint32_t kMostVertexBytes = kPositionBytes + sizeof(PassRectangle::Attribute);
-constexpr uint32_t kVertexAlignment = 32;
+
+constexpr uint32_t VertexBytes(const PassCommands& commands) {
+    return commands.hasAttribute ? kMostVertexBytes : kPositionBytes;
+}
 
 SfClipViewportPointer WriteViewport(const PassDescription& pass, const HeapSpace& record) {
     const Extent extent{.right = static_cast<float>(pass.width), .bottom = static_cast<float>(pass.height)};
@@ -101,7 +105,6 @@ void EndInternalPass(Device& device, Barrier closing, bool bit5Of7004) {
     EmitBarrier(device, closing);
     device.commands.stream.Write(VfStatistics{true});
     RestoreDrawModes(device, bit5Of7004);
-    device.lastPass = {};
     device.live.sent.Lose(device.marks.stateDirty, kReplacedState);
     device.marks.stageDirty |= kAllGraphicsStages;
     device.marks.bindingTableDirty |= MaskOf(Stage::Pixel);
@@ -109,9 +112,10 @@ void EndInternalPass(Device& device, Barrier closing, bool bit5Of7004) {
 }
 
 HRESULT InternalPass::Finish() {
-    if (stateBatch_ == 0 || device_.removed) return result_;
+    if (batch_ == 0 || device_.removed) return result_;
     EndInternalPass(device_, description_.closing, restoresBit5Of7004_);
-    if (stateBatch_ == device_.commands.batchFence) device_.lastPass = InForceHere();
+    const bool isOver = batch_ != device_.commands.batchFence;
+    device_.lastPass.end = isOver || HasStateOfItsOwn() ? nullptr : device_.commands.stream.next;
     return result_;
 }
 
@@ -123,17 +127,13 @@ HRESULT InternalPass::MakeRoom(size_t surfaces) {
 void InternalPass::Draw(std::span<PassSurface> surfaces, uint32_t instances) {
     assert(surfaces.size() <= kMostSurfaces);
     if (Failed(MakeRoom(surfaces.size()))) return;
-    const uint64_t batch = device_.commands.batchFence;
-    const bool isNewBatch = std::exchange(stateBatch_, batch) != batch;
-    if (isNewBatch) StartState();
-    WaitForEarlierUse(surfaces);
-    if (std::exchange(verticesBatch_, batch) != batch) WriteVertices();
-    if (depthStencil_ && std::exchange(depthStencilBatch_, batch) != batch) WriteDepthStencil();
-    if (!surfaces.empty()) BindSurfaces(surfaces);
-    SetSliceHashing(device_, TilingOfTarget(surfaces));
+    if (batch_ != device_.commands.batchFence) StartState();
+    if (!hasVertices_) WriteVertices();
+    if (depthStencil_ && !hasDepthStencil_) WriteDepthStencil();
+    BindSurfaces(surfaces);
     if (description_.isPrimary) WaitForFlip(device_);
-    device_.commands.stream.Write(VfTopology{kRectangleList});
-    WritePrimitive(device_, {.vertices = 3 * static_cast<uint32_t>(rectangles_.size()),
+    WritePrimitive(device_, {.vertices = kCorners * static_cast<uint32_t>(rectangles_.size()),
+                             .start = firstVertex_,
                              .instances = instances,
                              .predicated = device_.predicationEnabled});
 }
@@ -147,46 +147,43 @@ SpaceNeed InternalPass::Need(size_t surfaces) const {
         .dynamic = kRecordAlignment + kConstantsAt + static_cast<uint32_t>(description_.constants.size_bytes()),
         .surfaces = (count + 1) * sizeof(SurfaceState) + kPassTableBytes,
         .tables = device_.traits.HasTablePool() ? kPassTableBytes : 0,
-        .vertices = static_cast<uint32_t>(rectangles_.size()) * kCorners * kMostVertexBytes + kVertexAlignment,
+        .vertices = static_cast<uint32_t>(rectangles_.size()) * kCorners * kMostVertexBytes + kMostVertexBytes,
         .kernels = hasKernel ? 0 : static_cast<uint32_t>(code.size_bytes()) + kKernelAlignment,
     };
 }
 
 // --- state ---------------------------------------------------------------------------------------------------------
 
-// Null for a pass with things of its own: its state is nobody else's.
-PassInForce InternalPass::InForceHere() const {
+// Its state is of use to no other pass.
+bool InternalPass::HasStateOfItsOwn() const {
+    return depthStencil_ || description_.sampler || !description_.constants.empty();
+}
+
+// But for the size of the target.
+bool InternalPass::IsInForce() const {
     const PassDescription& pass = description_;
-    if (depthStencil_ || pass.sampler || !pass.constants.empty()) return {};
-    return {.kernel = &pass.kernel,
-            .lanes = pass.lanes,
-            .commands = &pass.commands,
-            .gatherOff = pass.gatherOff,
-            .lastThread = pass.lastThread,
-            .width = pass.width,
-            .height = pass.height,
-            .samples = pass.samples,
-            .batch = device_.commands.batchFence,
-            .end = device_.commands.stream.next};
+    const PassInForce& last = device_.lastPass;
+    return last.end == device_.commands.stream.next && last.batch == device_.commands.batchFence &&
+           last.kernel == &pass.kernel && last.commands == &pass.commands && last.samples == pass.samples &&
+           last.lanes == pass.lanes && last.gatherOff == pass.gatherOff && last.lastThread == pass.lastThread &&
+           !HasStateOfItsOwn();
 }
 
 // A target of another size takes another viewport, and nothing else.
 void InternalPass::StartState() {
-    waitedFor_ = {};
-    const PassInForce& last = device_.lastPass;
-    PassInForce wanted = InForceHere();
-    const bool isAsLarge = wanted.width == last.width && wanted.height == last.height;
-    wanted.width = last.width;
-    wanted.height = last.height;
-    const bool isInForce = wanted.kernel && wanted == last;
+    const bool isInForce = IsInForce();
+    batch_ = device_.commands.batchFence;
+    hasVertices_ = hasDepthStencil_ = false;
     restoresBit5Of7004_ |= LeaveDrawModes(device_);
     if (!isInForce) return WriteState();
 
     device_.commands.stream.Write(VfStatistics{});
-    if (!isAsLarge) {
-        const HeapSpace record = device_.commands.dynamicHeap.Take(kSamplerAt - kSfClipViewportAt, kViewportAlignment);
-        device_.commands.stream.Write(WriteViewport(description_, record));
-    }
+    PassInForce& last = device_.lastPass;
+    if (last.width == description_.width && last.height == description_.height) return;
+    last.width = description_.width;
+    last.height = description_.height;
+    const HeapSpace record = device_.commands.dynamicHeap.Take(kSamplerAt - kSfClipViewportAt, kViewportAlignment);
+    device_.commands.stream.Write(WriteViewport(description_, record));
 }
 
 void InternalPass::WriteState() {
@@ -201,6 +198,16 @@ void InternalPass::WriteState() {
     stream.Write(MultisampleState{description_.samples});
     WriteRecords();
     WriteKernel();
+    SpanVertices();
+    device_.lastPass = {.kernel = &description_.kernel,
+                        .lanes = description_.lanes,
+                        .commands = &description_.commands,
+                        .gatherOff = description_.gatherOff,
+                        .lastThread = description_.lastThread,
+                        .width = description_.width,
+                        .height = description_.height,
+                        .samples = description_.samples,
+                        .batch = batch_};
 }
 
 void InternalPass::WriteRecords() {
@@ -250,36 +257,43 @@ void InternalPass::WriteKernel() {
         .lastThread = description_.lastThread && kFamily == Family::Kin11 ? description_.lastThread : lastThread});
 }
 
+// One buffer for the vertices of all passes in a row: each draws from where its own begin.
+void InternalPass::SpanVertices() {
+    const StateHeap& ring = device_.commands.vertexRing;
+    if constexpr (kFamily == Family::Kin9) ForgetOldVertices(device_);
+    device_.commands.stream.Write(VertexBuffers{1},
+                                  VertexBuffer{.memoryControl = MemoryControl(device_, MemoryUsage::VertexBuffer),
+                                               .stride = VertexBytes(description_.commands),
+                                               .address = ring.Address(),
+                                               .size = ring.size});
+}
+
 // --- rectangles and surfaces ---------------------------------------------------------------------------------------
 
 void InternalPass::WriteVertices() {
-    CommandBuffer& commands = device_.commands;
-    const uint32_t vertexBytes = description_.commands.hasAttribute ? kMostVertexBytes : kPositionBytes;
-    const uint32_t bytes = static_cast<uint32_t>(rectangles_.size()) * kCorners * vertexBytes;
-    const HeapSpace space = commands.vertexRing.Take(bytes, kVertexAlignment);
+    const bool hasAttribute = description_.commands.hasAttribute;
+    const uint32_t vertexBytes = VertexBytes(description_.commands);
+    const uint32_t vertices = static_cast<uint32_t>(rectangles_.size()) * kCorners;
+    const HeapSpace space = device_.commands.vertexRing.Take(vertices * vertexBytes, kMostVertexBytes);
+    firstVertex_ = space.offset / (hasAttribute ? kMostVertexBytes : kPositionBytes);
+    hasVertices_ = true;
 
     auto* next = reinterpret_cast<uint32_t*>(space.cpu);
+    const auto write = [&](float x, float y, const PassRectangle::Attribute& attribute) {
+        StoreDwords(next, std::array{FloatBits(x), FloatBits(y), FloatBits(description_.depth), FloatBits(1)});
+        if (hasAttribute) Copy16Bytes(next + kPositionBytes / sizeof *next, attribute.data());
+        next += vertexBytes / sizeof *next;
+    };
     for (const PassRectangle& rectangle : rectangles_) {
-        const auto write = [&](float x, float y, const PassRectangle::Attribute& attribute) {
-            const std::array position = {FloatBits(x), FloatBits(y), FloatBits(description_.depth), FloatBits(1)};
-            StoreDwords(std::exchange(next, next + vertexBytes / sizeof(uint32_t)), position);
-            if (description_.commands.hasAttribute) StoreDwords(next - attribute.size(), attribute);
-        };
         write(rectangle.right, rectangle.bottom, rectangle.atRightBottom);
         write(rectangle.left, rectangle.bottom, rectangle.atLeftBottom);
         write(rectangle.left, rectangle.top, rectangle.atLeftTop);
     }
-
-    if constexpr (kFamily == Family::Kin9) EmitBarrier(device_, Barrier::VertexFetchInvalidate);
-    commands.stream.Write(VertexBuffers{1},
-                          VertexBuffer{.memoryControl = MemoryControl(device_, MemoryUsage::VertexBuffer),
-                                       .stride = vertexBytes,
-                                       .address = commands.vertexRing.Address(space.offset),
-                                       .size = bytes});
 }
 
 // A slice at a time: the views of the application may show several.
 void InternalPass::WriteDepthStencil() {
+    hasDepthStencil_ = true;
     const auto& [view, slice, tests] = *depthStencil_;
     DepthStencilSurfaces surfaces = RelocateDepthStencil(device_, view);
     surfaces.depth.depthWrite = true;
@@ -292,14 +306,16 @@ void InternalPass::WriteDepthStencil() {
         ClearParams{view.cachedResource->depth->marks->clearDepth, surfaces.depth.hierarchical}, tests);
 }
 
-// What the batch did before to the memory that is now read or written. Once is enough, unless the pass itself goes on
-// writing what it reads.
+// What the batch did before to the memory that is now read or written. Once is enough for passes in a row, unless one
+// goes on writing what it reads.
 void InternalPass::WaitForEarlierUse(std::span<const PassSurface> surfaces) {
-    const bool readsOwnWrites = ReadsWhatIsWritten(surfaces);
+    const bool readsOwnWrites = surfaces.size() > 1 && ReadsWhatIsWritten(surfaces);
     for (size_t i = 0; i < surfaces.size(); ++i) {
         const auto& [state, memory, resource, isWritten, offset] = surfaces[i];
-        if (!memory || (std::exchange(waitedFor_[i], memory) == memory && !readsOwnWrites)) continue;
-        const bool wasWritten = memory->lastWriteFence == device_.commands.batchFence;
+        const PassInForce::Use use{readsOwnWrites ? nullptr : memory, state.dwords[0]};
+        const bool isKnown = std::exchange(device_.lastPass.waitedFor[i], use) == use && !readsOwnWrites;
+        if (!memory || isKnown) continue;
+        const bool wasWritten = memory->lastWriteFence == batch_;
         if (!isWritten && wasWritten) {
             EmitBarrier(device_, Barrier::FullCacheFlush);
             EmitBarrier(device_, Barrier::TextureInvalidate);
@@ -309,21 +325,38 @@ void InternalPass::WaitForEarlierUse(std::span<const PassSurface> surfaces) {
     }
 }
 
-void InternalPass::BindSurfaces(std::span<PassSurface> surfaces) {
-    std::array<uint32_t, kMostSurfaces> offsets;
+// Says where the surfaces lie now, and whether all of them are as they were in the draw before.
+bool InternalPass::Relocate(std::span<PassSurface> surfaces) {
+    bool areKnown = true;
     for (size_t i = 0; i < surfaces.size(); ++i) {
         PassSurface& surface = surfaces[i];
-        offsets[i] = kNullSurface;
-        if (!surface.memory) continue;
-        RelocateSurfaceState(device_, surface.state, *surface.memory, surface.offset, surface.isWritten);
-        if (surface.resource) {
-            RelocateAuxiliary(device_, *surface.resource, surface.state, surface.isWritten);
-            if (kFamily == Family::Kin9 && !surface.isWritten)
-                TrackSurfaceFormatChange(device_, *surface.resource, surface.state.Format());
+        if (surface.memory) {
+            RelocateSurfaceState(device_, surface.state, *surface.memory, surface.offset, surface.isWritten);
+            if (surface.resource) {
+                RelocateAuxiliary(device_, *surface.resource, surface.state, surface.isWritten);
+                if (kFamily == Family::Kin9 && !surface.isWritten)
+                    TrackSurfaceFormatChange(device_, *surface.resource, surface.state.Format());
+            }
+            areKnown &= device_.targetStates.Note(i, surface.state);
+        } else {
+            areKnown = false;
         }
-        offsets[i] = AllocSurfaceState(device_, surface.state);
-        if constexpr (kFamily == Family::Kin11) device_.targetStates.Note(i, surface.state);
     }
+    return areKnown;
+}
+
+// The table of the draw before stays where it would be the same.
+void InternalPass::BindSurfaces(std::span<PassSurface> surfaces) {
+    WaitForEarlierUse(surfaces);
+    const PassInForce::Table table{device_.bindings.surfacePlace, static_cast<uint32_t>(surfaces.size())};
+    const bool areKnown = Relocate(surfaces) && !description_.hasNewClearValue;
+    if (std::exchange(device_.lastPass.table, table) == table && areKnown) return;
+
+    SetSliceHashing(device_, TilingOfTarget(surfaces));
+    if (surfaces.empty()) return;
+    std::array<uint32_t, kMostSurfaces> offsets;
+    for (size_t i = 0; i < surfaces.size(); ++i)
+        offsets[i] = surfaces[i].memory ? AllocSurfaceState(device_, surfaces[i].state) : kNullSurface;
     if (kFamily == Family::Kin11 && description_.hasNewClearValue)
         device_.commands.stream.Write(PipeControl{StateInvalidate | TextureInvalidate});
     WriteBindingTable(std::span(offsets).first(surfaces.size()));

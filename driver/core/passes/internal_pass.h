@@ -105,7 +105,7 @@ struct PassDepthStencil {
 class InternalPass {
 public:
     static constexpr uint32_t kMostRectangles = 64;
-    static constexpr uint32_t kMostSurfaces = 8;
+    static constexpr uint32_t kMostSurfaces = PassInForce::kMostSurfaces;
 
     InternalPass(Device& device, const PassDescription& description) : device_(device), description_(description) {}
     InternalPass(const InternalPass&) = delete;
@@ -115,11 +115,11 @@ public:
     void SetRectangles(std::span<const PassRectangle> rectangles) {
         assert(rectangles.size() <= kMostRectangles);
         rectangles_ = rectangles;
-        verticesBatch_ = 0;
+        hasVertices_ = false;
     }
     void SetDepthStencil(const PassDepthStencil& depthStencil) {
         depthStencil_.emplace(depthStencil);
-        depthStencilBatch_ = 0;
+        hasDepthStencil_ = false;
     }
 
     // For the next draw and the end of the pass, which then go into the batch being written. Only for whoever notes
@@ -134,14 +134,17 @@ public:
 
 private:
     SpaceNeed Need(size_t surfaces) const;
-    PassInForce InForceHere() const;
+    bool HasStateOfItsOwn() const;
+    bool IsInForce() const;
     void StartState();
     void WriteState();
     void WriteRecords();
     void WriteKernel();
+    void SpanVertices();
     void WriteVertices();
     void WriteDepthStencil();
     void WaitForEarlierUse(std::span<const PassSurface> surfaces);
+    bool Relocate(std::span<PassSurface> surfaces);
     void BindSurfaces(std::span<PassSurface> surfaces);
     void WriteBindingTable(std::span<const uint32_t> surfaceStates);
 
@@ -149,12 +152,10 @@ private:
     const PassDescription description_;
     std::span<const PassRectangle> rectangles_;
     std::optional<PassDepthStencil> depthStencil_;
-    std::array<const GpuAllocation*, kMostSurfaces> waitedFor_{};  // in this batch
-
-    // The batches that have the pass's state, its vertices and its depth surfaces.
-    uint64_t stateBatch_ = 0;
-    uint64_t verticesBatch_ = 0;
-    uint64_t depthStencilBatch_ = 0;
+    uint64_t batch_ = 0;  // the one that has the pass's state, and perhaps:
+    bool hasVertices_ = false;
+    bool hasDepthStencil_ = false;
+    uint32_t firstVertex_ = 0;
     bool restoresBit5Of7004_ = false;
     HRESULT result_ = S_OK;
 };

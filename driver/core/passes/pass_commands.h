@@ -6,6 +6,7 @@
 #include "driver/core/hardware/commands/depth_stencil.h"
 #include "driver/core/hardware/commands/geometry_stages.h"
 #include "driver/core/hardware/commands/pixel_stage.h"
+#include "driver/core/hardware/commands/primitive.h"
 #include "driver/core/hardware/commands/raster.h"
 #include "driver/core/hardware/commands/stream_output.h"
 #include "driver/core/hardware/commands/vertex_input.h"
@@ -31,6 +32,7 @@ struct PassState {
 // are the header, the position, the position again as attribute 0, and attribute 1.
 constexpr auto CommandsOf(const PassState& state) {
     return std::tuple{VfStatistics{},
+                      VfTopology{kRectangleList},
                       VertexElements{4},
                       kVertexHeader,
                       FourFloatsAt(0),

@@ -80,6 +80,7 @@ void NoteWritten(Device& device, Resource& resource) {
     resource.onlyTexel.reset();
     device.marks.stateDirty |= resource.boundMask;  // binding it again makes its readers wait
     if (resource.depth) resource.depth->NoteWrittenBeneath();
+    if (!resource.desc.IsBuffer()) return;
     for (uint32_t stage = 0; stage < kStages; ++stage)
         if (resource.boundCbSlots[stage] != 0) device.marks.cbRangesDirty |= MaskOf(Stage(stage));
 }

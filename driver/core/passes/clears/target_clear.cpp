@@ -29,7 +29,7 @@ D3D10_DDI_RECT ExtentOf(const RenderTargetView& view, const ResourceDesc& desc) 
 
 // What the pass writes: pixels of the view's own format, or elements of its alias, which are several pixels each.
 struct Paint {
-    SurfaceState surface;
+    PassSurface target;  // but for the slice
     ClearValue value;
     float elementsPerPixel = 1;
 };
@@ -42,21 +42,22 @@ bool FitAlias(std::span<const D3D10_DDI_RECT> rectangles, const D3D10_DDI_RECT& 
     });
 }
 
-Paint PaintFor(const Device& device, const RenderTargetView& view, const ResourceDesc& desc, const Color& color,
+Paint PaintFor(const Device& device, const RenderTargetView& view, Resource& resource, const Color& color,
                std::span<const D3D10_DDI_RECT> rectangles, const D3D10_DDI_RECT& extent) {
     const auto aliasPixels = static_cast<INT>(view.aliasPixels);
-    Paint paint{view.surfaceState, {}};
+    Paint paint{.target = {view.surfaceState, view.memory, &resource, true, resource.currentOffset + view.offset}};
+    SurfaceState& surface = paint.target.state;
     if (view.alias != AliasKind::None && FitAlias(rectangles, extent, aliasPixels)) {
         paint.value = ValueInAlias(view, color);
         paint.elementsPerPixel = 1.0f / static_cast<float>(aliasPixels);
     } else {
         paint.value = ValueInOwnFormat(FormatOf(view.format), color);
         if (view.alias != AliasKind::None) {
-            SetSurfaceFormat(device, paint.surface, SurfaceFormatOf(view.format, false));
-            paint.surface.Set<surface::kWidth>(desc.mip0.TexelWidth);
+            SetSurfaceFormat(device, surface, SurfaceFormatOf(view.format, false));
+            surface.Set<surface::kWidth>(resource.desc.mip0.TexelWidth);
         }
     }
-    paint.surface.Set<surface::kLevel>(view.firstMip);
+    surface.Set<surface::kLevel>(view.firstMip);
     return paint;
 }
 
@@ -76,14 +77,15 @@ size_t TakeAreas(std::span<const D3D10_DDI_RECT>& rectangles, const D3D10_DDI_RE
     return count;
 }
 
-// One slice of the target. It may have memory of its own, which then holds nothing else.
-PassSurface SliceOf(const RenderTargetView& view, Resource& resource, uint32_t slice, SurfaceState& surface,
-                    uint32_t offset) {
-    if (resource.slices) return {surface, &resource.slices[slice], &resource, true, offset};
+// A slice may have memory of its own, which then holds nothing else.
+void ShowSlice(PassSurface& target, Resource& resource, uint32_t slice) {
     const ResourceDesc& desc = resource.desc;
-    if (!desc.IsBuffer()) surface.Set<surface::kFirstSlice>(slice);
-    if (desc.arraySize > 1) surface.Set<surface::kDepth>(desc.arraySize - slice);
-    return {surface, view.memory, &resource, true, resource.currentOffset + offset};
+    if (resource.slices) {
+        target.memory = &resource.slices[slice];
+    } else if (!desc.IsBuffer()) {
+        target.state.Set<surface::kFirstSlice>(slice);
+        if (desc.arraySize > 1) target.state.Set<surface::kDepth>(desc.arraySize - slice);
+    }
 }
 
 // The part of a view that is as wide as a target can be.
@@ -91,11 +93,10 @@ HRESULT ClearPart(Device& device, const RenderTargetView& view, Resource& resour
                   std::span<const D3D10_DDI_RECT> rectangles, const D3D10_DDI_RECT& extent) {
     const ResourceDesc& desc = resource.desc;
     const auto width = static_cast<uint32_t>(extent.right - extent.left);
-    Paint paint = PaintFor(device, view, desc, color, rectangles, extent);
-    uint32_t offset = view.offset;
+    Paint paint = PaintFor(device, view, resource, color, rectangles, extent);
     if (desc.IsBuffer()) {
-        offset += extent.left * paint.surface.Get<surface::kPitch>();
-        paint.surface.SetEntryCount(width);
+        paint.target.offset += extent.left * paint.target.state.Get<surface::kPitch>();
+        paint.target.state.SetEntryCount(width);
     }
 
     // Fewer than in other passes, and none on Kin11.
@@ -111,8 +112,8 @@ HRESULT ClearPart(Device& device, const RenderTargetView& view, Resource& resour
     while (const size_t count = TakeAreas(rectangles, extent, paint, areas)) {
         pass.SetRectangles(std::span(areas).first(count));
         for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice) {
-            PassSurface target = SliceOf(view, resource, slice, paint.surface, offset);
-            pass.Draw({&target, 1});
+            ShowSlice(paint.target, resource, slice);
+            pass.Draw({&paint.target, 1});
         }
     }
     return pass.Finish();
@@ -143,7 +144,8 @@ HRESULT ClearTarget(Device& device, RenderTargetView& view, const Color& color,
     if (const HRESULT hr = PrepareResourceForUse(device, *resource); Failed(hr)) return hr;
     if (rectangles.empty() && CanClearBlocks(device, *resource))
         if (const auto cleared = ClearBlocks(device, view, *resource, TexelOf(view.format, color))) return *cleared;
-    if (const HRESULT hr = SettleForSurface(device, *resource, view.surfaceState); Failed(hr)) return hr;
+    if (resource->HasClearedBlocks())
+        if (const HRESULT hr = SettleForSurface(device, *resource, view.surfaceState); Failed(hr)) return hr;
     const HRESULT hr = DrawClear(device, view, *resource, color, rectangles);
     resource->NoteDrawnTo();
     NoteWritten(device, *resource);
