@@ -18,11 +18,10 @@ void ProfileDevice::Open(Adapter& adapter) {
 }
 
 void ProfileDevice::Close() {
+    const LibraryHook hook = profileHooks.OfDeviceFunction(PlaceOf(&D3D11DDI_DEVICEFUNCS::pfnDestroyDevice));
+    if (hook && profile.Has(Feature::ProfileLibrary)) hook(hDevice);
     trims.reset();
     effects.reset();
-    if (!profile.Has(Feature::ProfileLibrary)) return;
-    if (const LibraryHook hook = profileHooks.OfDeviceFunction(PlaceOf(&D3D11DDI_DEVICEFUNCS::pfnDestroyDevice)))
-        hook(hDevice);
 }
 
 bool ProfileDevice::HearOf(HRESULT hr) {

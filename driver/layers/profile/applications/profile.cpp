@@ -5,6 +5,7 @@
 #include "driver/layers/profile/applications/identity.h"
 #include "driver/layers/profile/applications/same_name.h"
 #include "driver/layers/profile/library/library_profile.h"
+#include "driver/layers/profile/shaders/stencil_shaders.h"
 #include "kernel_driver/adapter_fields.h"
 #include "platform/loaded_modules.h"
 #include "platform/process.h"
@@ -144,6 +145,7 @@ Profile ProfileFor(const Adapter& adapter) {
         profile.app = AppNamed(name, adapter.info.Get(adapter_info::kProductFamily));
     add(Feature::PlayerTool, isPlayerTool || IsPacedStoreApp());
     add(Feature::SharedShaders, SharesShaders());
+    add(Feature::KnownShaders, adapter.stageSettings != StageSettings() || FindStencilShaders(adapter.info, name));
     add(Feature::DisplayProcessing, adapter.displayProcessing != nullptr);
 
     const auto& [setting0, setting1, sampleCount, antiAliasing, setting4, filter, sharpening, strength] =

@@ -52,6 +52,7 @@ enum class Feature : uint8_t {
     PlayerTool,           // presents at an even pace
     SharedShaders,        // equal ones are compiled once
     ProfileLibrary,       // has functions in front of the driver's own
+    KnownShaders,         // some are compiled or tested in their own way
     TrimSimulation,       // no application has it yet
 };
 
