@@ -7,6 +7,7 @@
 #include "tests/drawing.h"
 #include "tests/driver/cache_folder.h"
 #include "tests/driver/draw/raw_buffer.h"
+#include "tests/driver/postfx/shown_pictures.h"
 #include "tests/random_seed.h"
 #include "tests/requests.h"
 #include "tests/resource_contents.h"
@@ -439,7 +440,10 @@ TEST_P(HeapFailures, AreToldOrBorne) {
         const size_t features = random() % std::size(kFeatures);
         AdapterInfo info = InfoWith(GetParam(), kFeatures[features]);
         info.Set(adapter_info::kNoShaderCache, random() % 2);
-        SCOPED_TRACE(testing::Message() << kind.name << " with features " << features);
+        std::optional<PostProcessed> postProcessed;
+        if (random() % 3 == 0) postProcessed.emplace(info);
+        SCOPED_TRACE(testing::Message() << kind.name << " with features " << features
+                                        << (postProcessed ? ", post-processed" : ""));
         const SwitchedOn compresses("RenderCompression", random() % 2), hasBlocks("HierarchicalDepth", random() % 2);
         host::Adapter adapter(info);
         Pixels expected;

@@ -190,8 +190,10 @@ void ColorPass::TakeOutput(const ColoredSurface& surface, const ColorSettings& s
             parameters.values = {surface.viewport.Width, surface.viewport.Height,
                                  static_cast<float>(settings.sharpness)};
     }
-    if ((isNew || plugIn_.Of().Filters()) && !plugIn_.DescribeFrame(parameters)) return;
-    appliedChanges_ = settings.changes;
+    // If the plug-in fails, what it wrote last still holds, be it for no frame in particular.
+    const bool isDescribed = !(isNew || plugIn_.Of().Filters()) || plugIn_.DescribeFrame(parameters);
+    if (isDescribed) appliedChanges_ = settings.changes;
+    if (!isDescribed && constants_.pDrvPrivate) return;
     if (output.haveTablesChanged) TakeTables();
     if (output.haveConstantsChanged) TakeConstants();
     output.haveTablesChanged = output.haveConstantsChanged = 0;
@@ -270,7 +272,7 @@ D3D10DDI_HRESOURCE ColorPass::Run(const Showing& showing) {
         const auto lock = plugIn_.Lock();
         TakeOutput(*surface, settings);
     }
-    if (HasFailed()) return showing.surface;
+    if (HasFailed() || !constants_.pDrvPrivate) return showing.surface;
     Draw(*surface);
     return surface->result;
 }

@@ -147,6 +147,12 @@ TEST_P(DisplayPlugIn, IsOnlyLoadedAsItsMakerSignedIt) {
     control.initialization = 1;
     EXPECT_EQ(Frames(info).Shown(drawn), drawn) << "it fails";
     control = {};
+    {
+        Frames frames(info);
+        control.frame = 1;
+        EXPECT_EQ(frames.Shown(drawn), Warm(drawn, 6500)) << "as it was before the first frame";
+        control = {.initializations = 1};
+    }
     std::ofstream(file, std::ios::binary | std::ios::app) << "more";
     EXPECT_EQ(Frames(info).Shown(drawn), drawn);
     EXPECT_TRUE(control.parameters.empty());
