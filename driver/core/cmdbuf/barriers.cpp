@@ -50,7 +50,8 @@ BarrierRow RowFor(const AdapterInfo& info, Barrier barrier) {
     return row;
 }
 
-void EmitPostSyncWrite(Device& device, uint32_t flags, GpuAllocation& target, uint32_t offset, uint64_t value) {
+[[gnu::always_inline]] inline void EmitPostSyncWrite(Device& device, uint32_t flags, GpuAllocation& target,
+                                                     uint32_t offset, uint64_t value) {
     ReferenceAllocation(device, target, true);
     device.commands.stream.Write(
         PipeControl{flags, AddressOf(target, offset), value, IsGlobalAddress(device, MemoryUsage::PostSyncWrite)});

@@ -59,7 +59,8 @@ constexpr uint32_t VertexBytes(const PassCommands& commands) {
 }
 
 SfClipViewportPointer WriteViewport(const PassDescription& pass, const HeapSpace& record) {
-    const Extent extent{.right = static_cast<float>(pass.width), .bottom = static_cast<float>(pass.height)};
+    const auto number = [](uint32_t pixels) { return static_cast<float>(static_cast<int32_t>(pixels)); };
+    const Extent extent{.right = number(pass.width), .bottom = number(pass.height)};
     StoreDwords(reinterpret_cast<uint32_t*>(record.cpu), SfClipViewport{extent}.Dwords());
     return {record.offset};
 }
@@ -119,14 +120,14 @@ HRESULT InternalPass::Finish() {
     return result_;
 }
 
-HRESULT InternalPass::MakeRoom(size_t surfaces) {
-    if (Succeeded(result_)) result_ = BeginGraphicsCall(device_, Need(surfaces));
+HRESULT InternalPass::MakeRoom() {
+    if (Succeeded(result_)) result_ = BeginGraphicsCall(device_, Need());
     return result_;
 }
 
 void InternalPass::Draw(std::span<PassSurface> surfaces, uint32_t instances) {
     assert(surfaces.size() <= kMostSurfaces);
-    if (Failed(MakeRoom(surfaces.size()))) return;
+    if (Failed(MakeRoom())) return;
     if (batch_ != device_.commands.batchFence) StartState();
     if (!hasVertices_) WriteVertices();
     if (depthStencil_ && !hasDepthStencil_) WriteDepthStencil();
@@ -138,14 +139,13 @@ void InternalPass::Draw(std::span<PassSurface> surfaces, uint32_t instances) {
                              .predicated = device_.predicationEnabled});
 }
 
-SpaceNeed InternalPass::Need(size_t surfaces) const {
-    const auto count = static_cast<uint32_t>(surfaces);
+inline SpaceNeed InternalPass::Need() const {
     const bool hasKernel = description_.kernel.OffsetIn(device_.kernelOffsets, description_.lanes) != 0;
     const std::span<const uint32_t> code = description_.kernel.For(description_.lanes).code;
     return {
         .commands = kStateBytes + kDrawBytes + kPassEndBytes,
         .dynamic = kRecordAlignment + kConstantsAt + static_cast<uint32_t>(description_.constants.size_bytes()),
-        .surfaces = (count + 1) * sizeof(SurfaceState) + kPassTableBytes,
+        .surfaces = (kMostSurfaces + 1) * sizeof(SurfaceState) + kPassTableBytes,
         .tables = device_.traits.HasTablePool() ? kPassTableBytes : 0,
         .vertices = static_cast<uint32_t>(rectangles_.size()) * kCorners * kMostVertexBytes + kMostVertexBytes,
         .kernels = hasKernel ? 0 : static_cast<uint32_t>(code.size_bytes()) + kKernelAlignment,
@@ -155,12 +155,12 @@ SpaceNeed InternalPass::Need(size_t surfaces) const {
 // --- state ---------------------------------------------------------------------------------------------------------
 
 // Its state is of use to no other pass.
-bool InternalPass::HasStateOfItsOwn() const {
+inline bool InternalPass::HasStateOfItsOwn() const {
     return depthStencil_ || description_.sampler || !description_.constants.empty();
 }
 
 // But for the size of the target.
-bool InternalPass::IsInForce() const {
+inline bool InternalPass::IsInForce() const {
     const PassDescription& pass = description_;
     const PassInForce& last = device_.lastPass;
     return last.end == device_.commands.stream.next && last.batch == device_.commands.batchFence &&
@@ -170,7 +170,7 @@ bool InternalPass::IsInForce() const {
 }
 
 // A target of another size takes another viewport, and nothing else.
-void InternalPass::StartState() {
+inline void InternalPass::StartState() {
     const bool isInForce = IsInForce();
     batch_ = device_.commands.batchFence;
     hasVertices_ = hasDepthStencil_ = false;
@@ -270,7 +270,7 @@ void InternalPass::SpanVertices() {
 
 // --- rectangles and surfaces ---------------------------------------------------------------------------------------
 
-void InternalPass::WriteVertices() {
+inline void InternalPass::WriteVertices() {
     const bool hasAttribute = description_.commands.hasAttribute;
     const uint32_t vertexBytes = VertexBytes(description_.commands);
     const uint32_t vertices = static_cast<uint32_t>(rectangles_.size()) * kCorners;
@@ -308,7 +308,7 @@ void InternalPass::WriteDepthStencil() {
 
 // What the batch did before to the memory that is now read or written. Once is enough for passes in a row, unless one
 // goes on writing what it reads.
-void InternalPass::WaitForEarlierUse(std::span<const PassSurface> surfaces) {
+inline void InternalPass::WaitForEarlierUse(std::span<const PassSurface> surfaces) {
     const bool readsOwnWrites = surfaces.size() > 1 && ReadsWhatIsWritten(surfaces);
     for (size_t i = 0; i < surfaces.size(); ++i) {
         const auto& [state, memory, resource, isWritten, offset] = surfaces[i];
@@ -326,14 +326,15 @@ void InternalPass::WaitForEarlierUse(std::span<const PassSurface> surfaces) {
 }
 
 // Says where the surfaces lie now, and whether all of them are as they were in the draw before.
-bool InternalPass::Relocate(std::span<PassSurface> surfaces) {
+inline bool InternalPass::Relocate(std::span<PassSurface> surfaces) {
     bool areKnown = true;
     for (size_t i = 0; i < surfaces.size(); ++i) {
         PassSurface& surface = surfaces[i];
         if (surface.memory) {
             RelocateSurfaceState(device_, surface.state, *surface.memory, surface.offset, surface.isWritten);
             if (surface.resource) {
-                RelocateAuxiliary(device_, *surface.resource, surface.state, surface.isWritten);
+                if (surface.state.Get<surface::kAuxiliaryMode>() != 0)
+                    RelocateAuxiliary(device_, *surface.resource, surface.state, surface.isWritten);
                 if (kFamily == Family::Kin9 && !surface.isWritten)
                     TrackSurfaceFormatChange(device_, *surface.resource, surface.state.Format());
             }
@@ -346,7 +347,7 @@ bool InternalPass::Relocate(std::span<PassSurface> surfaces) {
 }
 
 // The table of the draw before stays where it would be the same.
-void InternalPass::BindSurfaces(std::span<PassSurface> surfaces) {
+inline void InternalPass::BindSurfaces(std::span<PassSurface> surfaces) {
     WaitForEarlierUse(surfaces);
     const PassInForce::Table table{device_.bindings.surfacePlace, static_cast<uint32_t>(surfaces.size())};
     const bool areKnown = Relocate(surfaces) && !description_.hasNewClearValue;

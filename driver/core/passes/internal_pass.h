@@ -69,9 +69,10 @@ struct TexelArea {
     uint32_t left, top, width, height;
 };
 
-// A rectangle whose corners carry where its texels are in a source, which may have another size.
+// A rectangle whose corners carry where its texels are in a source, which may have another size. No surface reaches so
+// far that the sign would matter, and numbers with one are converted sooner.
 constexpr PassRectangle RectangleOfTexels(const TexelArea& target, const TexelArea& source) {
-    const auto number = [](uint32_t value) { return static_cast<float>(value); };
+    const auto number = [](uint32_t value) { return static_cast<float>(static_cast<int32_t>(value)); };
     const auto texel = [&](uint32_t x, uint32_t y) {
         return PassRectangle::Attribute{FloatBits(number(x)), FloatBits(number(y))};
     };
@@ -124,7 +125,7 @@ public:
 
     // For the next draw and the end of the pass, which then go into the batch being written. Only for whoever notes
     // what the draw changes before it is drawn: each draw makes room itself.
-    HRESULT MakeRoom(size_t surfaces);
+    HRESULT MakeRoom();
 
     // After a failure, which is reported already, nothing more is drawn.
     void Draw(std::span<PassSurface> surfaces, uint32_t instances = 1);
@@ -133,7 +134,7 @@ public:
     HRESULT Finish();
 
 private:
-    SpaceNeed Need(size_t surfaces) const;
+    SpaceNeed Need() const;
     bool HasStateOfItsOwn() const;
     bool IsInForce() const;
     void StartState();

@@ -53,7 +53,10 @@ PassSurface SurfaceOf(Device& device, Resource& resource, const SlicePart& part,
 
     PassSurface surface{.memory = &memory, .resource = &resource, .isWritten = isWritten, .offset = place.offset};
     SurfaceState& state = surface.state;
-    DescribeMemory(device, memory, state);
+    if (part.copy || isStencil)
+        DescribeMemory(device, memory, state);
+    else
+        state.TakeMemoryFrom(resource.surfaceState);
     SetSurfaceFormat(device, state, format.format);
     state.Set<surface::kType>(isVolume ? SurfaceType::ThreeD : SurfaceType::TwoD);
     if (isVolume) state.Set<surface::kFirstSlice>(part.depthSlice);

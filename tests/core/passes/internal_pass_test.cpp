@@ -131,12 +131,16 @@ TEST_F(SUITE(InternalPasses), LeaveAndRestoreTheModesOfDraws) {
 
 TEST_F(SUITE(InternalPasses), WriteTheStateOfSeveralInARowOnce) {
     static constexpr SamplerRecord kSampler;
-    for (int i = 0; i < 3; ++i) ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
-    ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .sampler = &kSampler}), S_OK);
-    for (int i = 0; i < 3; ++i) ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
-    stream.Write(SampleMask{});
-    for (const uint32_t width : {1, 8, 8}) ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .width = width}), S_OK);
-    EXPECT_EQ(Written(0x7820000A, 12).size(), 4u);
+    const auto countOfRows = [&](uint32_t header) {
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+        EXPECT_EQ(Draw({.kernel = kClearTargetKernel, .sampler = &kSampler}), S_OK);
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);
+        stream.Write(SampleMask{});
+        for (const uint32_t width : {1, 8, 8}) EXPECT_EQ(Draw({.kernel = kClearTargetKernel, .width = width}), S_OK);
+        return Written(header, 1).size();
+    };
+    constexpr uint32_t kPixelStage = 0x7820000A, kBindingTable = 0x782A0000, kVertexBuffer = 0x78080003;
+    for (const uint32_t header : {kPixelStage, kBindingTable, kVertexBuffer}) EXPECT_EQ(countOfRows(header), 4u);
 }
 
 // Kin11 looks at the surface state of a target again only when it is told to.

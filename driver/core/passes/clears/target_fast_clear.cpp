@@ -50,7 +50,7 @@ std::optional<HRESULT> ClearBlocks(Device& device, const View& view, Resource& r
                                .hasNewClearValue = resource.auxRecord->blocks->clear.value != *value,
                                .closing = Barrier::RenderTargetFlush});
     pass.SetRectangles({&blocks, 1});
-    if (const HRESULT hr = pass.MakeRoom(1); Failed(hr)) return hr;
+    if (const HRESULT hr = pass.MakeRoom(); Failed(hr)) return hr;
     BlockMarks& marks = resource.auxRecord->blocks.Change(device.commands.journal);
     marks.clear = {SurfaceFormatOf(view.format, false), texel, *value};
     marks.anyCleared = true;

@@ -30,13 +30,13 @@ struct Copy {
 
 // --- routes ----------------------------------------------------------------------------------------------------------
 
-bool OverlapsItself(const Device&, const Copy& copy) {
+bool OverlapsItself(const Copy& copy) {
     const auto& [to, from, extent] = copy;
+    if (&to.resource != &from.resource || to.subresource != from.subresource) return false;
     const auto overlap = [](uint32_t one, uint32_t other, uint32_t size) {
         return one < uint64_t{other} + size && other < uint64_t{one} + size;
     };
-    return &to.resource == &from.resource && to.subresource == from.subresource &&
-           overlap(to.x, from.x, extent.width) && overlap(to.y, from.y, extent.height) &&
+    return overlap(to.x, from.x, extent.width) && overlap(to.y, from.y, extent.height) &&
            overlap(to.z, from.z, extent.depth);
 }
 
@@ -45,9 +45,10 @@ HRESULT Report(Device& device, HRESULT hr) {
     return hr;
 }
 
-bool OverlapsInBuffer(const Device& device, const Copy& copy) {
-    return copy.IsInBuffers() && OverlapsItself(device, copy);
+bool IsInBuffers(const Device&, const Copy& copy) {
+    return copy.IsInBuffers();
 }
+
 // Large parts need memory of their own. Bytes that lie as they do in the source are copied many at a time.
 HRESULT CopyThroughBuffer(Device& device, const Copy& copy) {
     constexpr uint32_t kAlignment = 64;
@@ -69,11 +70,11 @@ uint32_t PitchOfRows(const Copy& copy) {
 }
 
 // Small parts of plain textures go through rows in the upload buffer.
-bool OverlapsInFewRows(const Device& device, const Copy& copy) {
+bool IsInFewRows(const Device&, const Copy& copy) {
     const Resource& resource = copy.from.resource;
     const ResourceDesc& desc = resource.desc;
-    return OverlapsItself(device, copy) && !desc.IsVolume() && !resource.depth && desc.sampleCount == 1 &&
-           desc.Format().planeCount == 1 && std::has_single_bit(desc.Format().elementBytes) &&
+    return !desc.IsVolume() && !resource.depth && desc.sampleCount == 1 && desc.Format().planeCount == 1 &&
+           std::has_single_bit(desc.Format().elementBytes) &&
            uint64_t{PitchOfRows(copy)} * copy.extent.height <= UploadBuffer::kSize;
 }
 HRESULT CopyThroughRows(Device& device, const Copy& copy) {
@@ -104,8 +105,8 @@ bool IsSmallAndIdle(const Device& device, const Copy& copy) {
     constexpr uint32_t kSmallBytes = 4096;
     const ResourceDesc &to = copy.to.resource.desc, &from = copy.from.resource.desc;
     const auto isOthers = [](const ResourceDesc& desc) { return desc.IsShared() || desc.IsHiddenFromCpu(); };
-    return copy.IsInBuffers() && to.usage == D3D10_DDI_USAGE_STAGING && to.ByteSize() < kSmallBytes &&
-           !device.predicationEnabled && !isOthers(to) && !isOthers(from) && !IsBusy(device, copy.to.resource.main) &&
+    return to.usage == D3D10_DDI_USAGE_STAGING && to.ByteSize() < kSmallBytes && !device.predicationEnabled &&
+           !isOthers(to) && !isOthers(from) && !IsBusy(device, copy.to.resource.main) &&
            !IsBusy(device, copy.from.resource.main);
 }
 
@@ -119,9 +120,6 @@ HRESULT CopyOnCpu(Device& device, const Copy& copy) {
     return S_OK;
 }
 
-bool IsInBuffers(const Device&, const Copy& copy) {
-    return copy.IsInBuffers();
-}
 HRESULT CopyBytes(Device& device, const Copy& copy) {
     return CopyBytes(device, copy.ToBytes(), copy.FromBytes(), copy.extent.width);
 }
@@ -158,21 +156,31 @@ struct Route {
     bool (*fits)(const Device&, const Copy&);
     HRESULT (*run)(Device&, const Copy&);
 };
-constexpr Route kRoutes[] = {
-    {OverlapsInBuffer, CopyThroughBuffer},
-    {OverlapsInFewRows, CopyThroughRows},
-    {OverlapsItself, CopyThroughTemporary},
+constexpr Route kOntoItself[] = {
+    {IsInBuffers, CopyThroughBuffer},
+    {IsInFewRows, CopyThroughRows},
+    {Always, CopyThroughTemporary},
+};
+constexpr Route kBetweenBuffers[] = {
     {IsSmallAndIdle, CopyOnCpu},
-    {IsInBuffers, CopyBytes},
+    {Always, CopyBytes},
+};
+constexpr Route kBetweenOthers[] = {
     {TakesChannelsApart, TakeChannelsApart},
     {StacksChannels, StackChannels},
     {Always, CopyTexels},
 };
 
+const Route* RoutesOf(const Copy& copy) {
+    if (OverlapsItself(copy)) return kOntoItself;
+    return copy.IsInBuffers() ? kBetweenBuffers : kBetweenOthers;
+}
+
 // --- before and after ------------------------------------------------------------------------------------------------
 
 HRESULT Run(Device& device, const Copy& copy) {
-    const auto* route = std::ranges::find_if(kRoutes, [&](const Route& row) { return row.fits(device, copy); });
+    const Route* route = RoutesOf(copy);
+    while (!route->fits(device, copy)) ++route;
     const HRESULT hr = route->run(device, copy);
     if (Succeeded(hr)) NoteWritten(device, copy.to.resource);
     return hr;
@@ -234,9 +242,10 @@ void DDI_CALL ResourceCopyRegion(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hD
     const D3D10_DDI_BOX box = pSrcBox ? *pSrcBox : BoxOf(from->desc, srcSubresource);
     if (IsEmpty(box) || !IsInside(box, from->desc, srcSubresource)) return;
 
-    // Where a slice ends the copy has to know; a texture's surface ends by itself.
+    // Where a slice ends the copy has to know; a texture's surface ends by itself, and before places get a sign.
     const CopyExtent room = ExtentOf(BoxOf(to->desc, dstSubresource));
     if (dstZ >= room.depth || (to->desc.IsBuffer() && dstX >= room.width)) return;
+    if (static_cast<INT>(dstX | dstY) < 0) return;
     CopyExtent extent = ExtentOf(box);
     extent.depth = std::min(extent.depth, room.depth - dstZ);
     if (to->desc.IsBuffer()) extent.width = std::min(extent.width, room.width - dstX);

@@ -20,6 +20,7 @@ constexpr CopyKernels kJoining{kJoinDepthStencilKernel, kJoinSamplesKernel};
 // Blocks that the extent touches count whole. The second plane of a format has half the size.
 TexelArea AreaOf(const CopySide& side, uint32_t plane, const CopyExtent& extent) {
     const FormatInfo& format = side.resource.desc.Format();
+    if (format.blockWidth == 1 && format.planeCount == 1) return {side.x, side.y, extent.width, extent.height};
     const uint32_t shrink = format.planeCount > 1 ? plane + 1 : 1;
     const uint32_t blockWidth = format.blockWidth * shrink, blockHeight = format.blockHeight * shrink;
     const uint32_t left = side.x / blockWidth, top = side.y / blockHeight;
