@@ -8,7 +8,7 @@
 #include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
-#include "driver/core/shaders/stages/program_choice.h"
+#include "driver/core/shaders/stages/program_marks.h"
 
 namespace CORE {
 

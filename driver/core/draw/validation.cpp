@@ -12,6 +12,7 @@
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/shader_object.h"
 #include "driver/core/shaders/stages/program_choice.h"
+#include "driver/core/shaders/stages/program_marks.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/shaders/stages/vertex_space.h"
 #include "driver/core/stage_traits.h"

@@ -218,89 +218,10 @@ struct Chooser {
     }
 };
 
-// --- what may have changed -------------------------------------------------------------------------------------------
-
-// Constants that are bound or written anew are marked until a draw has them.
-bool HasSameConstants(const Device& device, ShaderObject& shader) {
-    const StateMarks& marks = device.marks;
-    const bool isMarked =
-        marks.cbRangesDirty & MaskOf(shader.stage) || marks.stateDirty & AllOf(TraitsOf(shader.stage).constants);
-    if (!shader.constantWatch || (!isMarked && shader.constantWatch->HasSeen(device.frames.number))) return true;
-    return HashOfList(LookAtConstants(device, shader)) == shader.variants.wantedKey.constants;
-}
-
-// A program may still be compiled, or get the memory that it lacks.
-bool IsAwaited(const BoundShader& bound) {
-    return !bound.program || MayGetProgram(*bound.shader);
-}
-
-// Of the stages that try again, those that may find another program now. A shader that was set since the last draw is
-// marked already, and the one before it may be gone.
-StageMask StagesToChoose(const Device& device) {
-    StageMask stages = 0;
-    ForEachStage(device.shaders.tryAgain, [&](Stage stage) {
-        const BoundShader& bound = device.shaders.At(stage);
-        if (device.marks.stateDirty & MaskOf(TraitsOf(stage).shader)) return;
-        if (IsAwaited(bound) || !HasSameConstants(device, *bound.shader)) stages |= MaskOf(stage);
-    });
-    return stages;
-}
-
-[[gnu::noinline]] void MarkStages(Device& device, StageMask changed) {
-    ForEachStage(changed | StagesToChoose(device),
-                 [&](Stage stage) { device.marks.stateDirty |= MaskOf(TraitsOf(stage).shader); });
-}
-
 [[gnu::always_inline]] inline void TellProfiler(Device& device, Stage stage, const ShaderObject* shader) {
     if (ProfilerLink* const profiler = stage == Stage::Pixel ? ProfilerOf(device) : nullptr)
         profiler->ShaderBound(stage, shader);
 }
-
-}  // namespace
-
-// The runtime may be in between, which no exception passes. The next draw asks again.
-[[gnu::noinline]] void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) try {
-    ShaderObject* const shader = ShaderFrom(hShader);
-    TellProfiler(device, stage, shader);
-    PlacedProgram* const program = shader ? FindProgram(device, stage, *shader) : nullptr;
-    SetBit(device.shaders.tryAgain, stage, shader && (MayGetProgram(*shader) || shader->constantWatch));
-    TakeProgram(device, stage, shader, program);
-} catch (...) {
-    ReportError(device, ResultOfException(), ErrorSite::Memory);
-    SetBit(device.shaders.tryAgain, stage, true);
-    TakeProgram(device, stage, ShaderFrom(hShader), nullptr);
-}
-
-// Whatever a draw changes that programs depend on.
-void MarkForDraw(Device& device, bool drawsOneInstance) {
-    BoundShaders& shaders = device.shaders;
-    StageMask changed = 0;
-    if (std::exchange(shaders.drawsOneInstance, drawsOneInstance) != drawsOneInstance) changed = shaders.countInstances;
-    if (changed | shaders.tryAgain) [[unlikely]]
-        MarkStages(device, changed);
-}
-
-// What was set since the last draw is marked already, and the shader before it may be gone.
-StateMask UnsettledShaders(const Device& device) {
-    if (!device.compiler || device.compiler->pipelines) return kShaderGroups;
-    StateMask unsettled = 0;
-    for (uint32_t stage = 0; stage < kGraphicsStages; ++stage) {
-        const ShaderObject* const shader = device.shaders.stages[stage].shader;
-        if (!shader) continue;
-        const StateMask mark = MaskOf(kStageTraits[stage].shader);
-        if (device.marks.stateDirty & mark) continue;
-        if (!shader->settled || !HasItsWidth(*shader)) unsettled |= mark;
-    }
-    return unsettled;
-}
-
-bool AwaitsPrograms(const Device& device) {
-    bool isAny = false;
-    ForEachStage(device.shaders.tryAgain, [&](Stage stage) { isAny |= IsAwaited(device.shaders.At(stage)); });
-    return isAny;
-}
-
-namespace {
 
 template <Stage stage>
 [[gnu::always_inline]] inline void ChooseIfMarked(Device& device) {
@@ -322,6 +243,19 @@ template <Stage stage>
 
 }  // namespace
 
+// The runtime may be in between, which no exception passes. The next draw asks again.
+[[gnu::noinline]] void ChooseProgram(Device& device, Stage stage, D3D10DDI_HSHADER hShader) try {
+    ShaderObject* const shader = ShaderFrom(hShader);
+    TellProfiler(device, stage, shader);
+    PlacedProgram* const program = shader ? FindProgram(device, stage, *shader) : nullptr;
+    SetBit(device.shaders.tryAgain, stage, shader && (MayGetProgram(*shader) || shader->constantWatch));
+    TakeProgram(device, stage, shader, program);
+} catch (...) {
+    ReportError(device, ResultOfException(), ErrorSite::Memory);
+    SetBit(device.shaders.tryAgain, stage, true);
+    TakeProgram(device, stage, ShaderFrom(hShader), nullptr);
+}
+
 void ChoosePrograms(Device& device) {
     StateMask& stateDirty = device.marks.stateDirty;
     if (device.compiler->pipelines) stateDirty |= kShaderGroups;  // those that were linked lack what others may read
@@ -332,16 +266,6 @@ void ChoosePrograms(Device& device) {
     ChooseIfMarked<Stage::Domain>(device);
     if (device.compiler->pipelines) UseLinkedPrograms(device);
     NoteLastStage(device);
-}
-
-// The old shader may be destroyed before the next draw, and another one created in its place.
-void NoteShader(Device& device, Stage stage, D3D10DDI_HSHADER hShader, bool withInstances) {
-    if (stage == Stage::Compute) return;
-    StageBindings& bindings = device.bindings.At(stage);
-    bindings.shader = hShader;
-    bindings.hasClassInstances = withInstances;
-    if (stage == Stage::Vertex) device.shaders.hasVertexShader = ShaderFrom(hShader) != nullptr;
-    if (ShaderFrom(hShader) != device.shaders.At(stage).shader) device.marks.stageDirty |= MaskOf(stage);
 }
 
 }  // namespace CORE

@@ -5,15 +5,6 @@
 
 namespace CORE {
 
-// Marks the shaders for which a draw of this kind may want another program than the last one did.
-void MarkForDraw(Device& device, bool drawsOneInstance);
-
-// For each new batch: the marks of bound shaders that may have got better programs meanwhile.
-StateMask UnsettledShaders(const Device& device);
-
-// Whether the next draw may find better programs than this one though nothing changes meanwhile.
-bool AwaitsPrograms(const Device& device);
-
 // Chooses the programs of the marked shaders, but writes no command. Stages whose commands aren't those in the batch
 // any more are marked in StateMarks::stageDirty.
 void ChoosePrograms(Device& device);
