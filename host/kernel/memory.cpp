@@ -71,7 +71,8 @@ TileRange::~TileRange() {
     munmap(bytes_.data(), bytes_.size());
 }
 
-void TileRange::Map(uint64_t offset, uint64_t size, std::shared_ptr<Allocation> allocation, uint64_t allocationOffset) {
+void TileRange::Map(uint64_t offset, uint64_t size, const std::shared_ptr<Allocation>& allocation,
+                    uint64_t allocationOffset) {
     std::byte* const address = &bytes_[offset];
     if (allocation)
         allocation->storage->ShowAt(address, allocationOffset, size);

@@ -105,7 +105,7 @@ public:
     uint64_t Size() const { return bytes_.size(); }
 
     // Whole tiles. Null takes them away.
-    void Map(uint64_t offset, uint64_t size, std::shared_ptr<Allocation> allocation, uint64_t allocationOffset);
+    void Map(uint64_t offset, uint64_t size, const std::shared_ptr<Allocation>& allocation, uint64_t allocationOffset);
 
     // What was written where no tile is has gone by then.
     std::span<std::byte> Bytes() override;

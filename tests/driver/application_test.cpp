@@ -120,29 +120,29 @@ struct Finding {
 
 class Application {
 public:
-    Application(host::Device& owner, uint32_t seed) : device(owner), random_(seed) {
+    Application(host::Device& owner, uint32_t seed) : device_(owner), random_(seed) {
         for (uint32_t i = 0; i < pictures_.size(); ++i) pictures_[i] = NewPicture(i % 2 != 0, i == kTiled);
         const std::array black = {0.0f, 0.0f, 0.0f, 0.0f};
-        device.ClearRenderTargetView(samplesView_, black.data());
-        device.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH | D3D10_DDI_CLEAR_STENCIL, 1, 0);
-        for (const std::string_view text : kPixelShaders) pixelShaders_.push_back(device.Create(ShaderFromText(text)));
-        device.VsSetShader(device.Create(ShaderFromText(kPassExtra)));
-        device.PsSetShader(pixelShaders_[0]);
+        device_.ClearRenderTargetView(samplesView_, black.data());
+        device_.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH | D3D10_DDI_CLEAR_STENCIL, 1, 0);
+        for (const std::string_view text : kPixelShaders) pixelShaders_.push_back(device_.Create(ShaderFromText(text)));
+        device_.VsSetShader(device_.Create(ShaderFromText(kPassExtra)));
+        device_.PsSetShader(pixelShaders_[0]);
         for (const std::string_view text : kComputeShaders)
-            computeShaders_.push_back(device.Create(ShaderFromText(text)));
-        device.IaSetInputLayout(device.Create({{.Format = DXGI_FORMAT_R32G32B32A32_FLOAT, .InputRegister = 0},
-                                               {.AlignedByteOffset = offsetof(Vertex, extra),
-                                                .Format = DXGI_FORMAT_R32G32B32A32_FLOAT,
-                                                .InputRegister = 1}}));
-        device.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
+            computeShaders_.push_back(device_.Create(ShaderFromText(text)));
+        device_.IaSetInputLayout(device_.Create({{.Format = DXGI_FORMAT_R32G32B32A32_FLOAT, .InputRegister = 0},
+                                                 {.AlignedByteOffset = offsetof(Vertex, extra),
+                                                  .Format = DXGI_FORMAT_R32G32B32A32_FLOAT,
+                                                  .InputRegister = 1}}));
+        device_.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_TRIANGLELIST);
         const UINT stride = sizeof(Vertex), offset = 0;
-        device.IaSetVertexBuffers(0, 1, &vertices_, &stride, &offset);
+        device_.IaSetVertexBuffers(0, 1, &vertices_, &stride, &offset);
         for (const auto& constants : {dynamicConstants_, updatedConstants_}) WriteConstants(constants);
-        device.PsSetConstantBuffers(0, 1, &dynamicConstants_, nullptr, nullptr);
-        device.CsSetConstantBuffers(0, 1, &updatedConstants_, nullptr, nullptr);
-        const D3D10DDI_HSAMPLER samplers[] = {device.Create(host::kDefaultSampler),
-                                              device.Create(host::kDefaultSampler)};
-        device.PsSetSamplers(0, 2, samplers);
+        device_.PsSetConstantBuffers(0, 1, &dynamicConstants_, nullptr, nullptr);
+        device_.CsSetConstantBuffers(0, 1, &updatedConstants_, nullptr, nullptr);
+        const D3D10DDI_HSAMPLER samplers[] = {device_.Create(host::kDefaultSampler),
+                                              device_.Create(host::kDefaultSampler)};
+        device_.PsSetSamplers(0, 2, samplers);
         SetTarget();
     }
 
@@ -166,9 +166,9 @@ public:
         std::discrete_distribution<size_t> choose(weights.begin(), weights.end());
         for (step_ = 0; step_ < steps; ++step_) {
             (this->*kSteps[choose(random_)].step)();
-            if (submitsAlways) device.Flush(0, 0);
+            if (submitsAlways) device_.Flush(0, 0);
         }
-        device.SetPredication({}, FALSE);
+        device_.SetPredication({}, FALSE);
         for (const Picture& picture : pictures_) Note("picture", picture.texture, kPicture);
         Note("depth", depth_, kDistances);
         return std::move(findings_);
@@ -190,19 +190,19 @@ private:
         host::Texture kind = kPicture;
         if (isAccessible) kind.bind |= kAccessed;
         if (isTiled) kind.misc = D3DWDDM1_3DDI_RESOURCE_MISC_TILED;
-        Picture picture{.texture = device.Create(kind)};
+        Picture picture{.texture = device_.Create(kind)};
         const UINT firstTile = 0;
         if (isTiled)
-            device.UpdateTileMappings(picture.texture, 1, nullptr, nullptr, pool_, 1, nullptr, &firstTile, nullptr, 0);
-        picture.source = device.Create(host::ShaderResourceView{picture.texture});
-        picture.level = device.Create(host::ShaderResourceView{.resource = picture.texture, .mip = 1, .mips = 1});
+            device_.UpdateTileMappings(picture.texture, 1, nullptr, nullptr, pool_, 1, nullptr, &firstTile, nullptr, 0);
+        picture.source = device_.Create(host::ShaderResourceView{picture.texture});
+        picture.level = device_.Create(host::ShaderResourceView{.resource = picture.texture, .mip = 1, .mips = 1});
         for (UINT i = 0; i < kSubresources; ++i) {
-            picture.targets[i] = device.Create(
+            picture.targets[i] = device_.Create(
                 host::RenderTargetView{.resource = picture.texture, .mip = i % kMips, .first = i / kMips, .count = 1});
             const std::array color = {Fraction(), Fraction(), Fraction(), Fraction()};
-            device.ClearRenderTargetView(picture.targets[i], color.data());
+            device_.ClearRenderTargetView(picture.targets[i], color.data());
         }
-        if (isAccessible) picture.access = device.Create(host::UnorderedAccessView{.resource = picture.texture});
+        if (isAccessible) picture.access = device_.Create(host::UnorderedAccessView{.resource = picture.texture});
         return picture;
     }
 
@@ -219,42 +219,42 @@ private:
         UINT mip = 0;
         if (Chance(4)) {
             target_ = kNone;
-            device.SetRenderTargets(&samplesView_, 1, 7, {}, nullptr, nullptr, 0, 0, 0, 0);
+            device_.SetRenderTargets(&samplesView_, 1, 7, {}, nullptr, nullptr, 0, 0, 0, 0);
         } else {
             const Picture& picture = Free();
             target_ = IndexOf(picture);
             mip = Below(2) * Below(kMips);
-            device.SetRenderTargets(&picture.targets[mip + Below(kSlices) * kMips], 1, 7,
-                                    mip ? D3D10DDI_HDEPTHSTENCILVIEW{} : depthView_, nullptr, nullptr, 0, 0, 0, 0);
+            device_.SetRenderTargets(&picture.targets[mip + Below(kSlices) * kMips], 1, 7,
+                                     mip ? D3D10DDI_HDEPTHSTENCILVIEW{} : depthView_, nullptr, nullptr, 0, 0, 0, 0);
         }
         const D3D10_DDI_VIEWPORT viewport{0, 0, static_cast<float>(kWidth >> mip), static_cast<float>(kHeight >> mip),
                                           0, 1};
-        device.SetViewports(1, 0, &viewport);
+        device_.SetViewports(1, 0, &viewport);
     }
     void SetSource() {
         const Picture& picture = Free();
         const uint32_t place = Below(2);
         sources_[place] = IndexOf(picture);
-        device.PsSetShaderResources(2 * place, 1, Chance(4) ? &picture.level : &picture.source);
+        device_.PsSetShaderResources(2 * place, 1, Chance(4) ? &picture.level : &picture.source);
     }
-    void SetShader() { device.PsSetShader(pixelShaders_[Below(pixelShaders_.size())]); }
+    void SetShader() { device_.PsSetShader(pixelShaders_[Below(pixelShaders_.size())]); }
 
     void WriteConstants(D3D10DDI_HRESOURCE constants) {
         std::array<float, 8> values;
         for (float& value : values) value = Fraction();
         if (constants.pDrvPrivate == updatedConstants_.pDrvPrivate) {
-            device.Update(constants, values.data());
+            device_.Update(constants, values.data());
         } else {
-            const auto mapped = device.Map(constants, D3D10_DDI_MAP_WRITE_DISCARD);
+            const auto mapped = device_.Map(constants, D3D10_DDI_MAP_WRITE_DISCARD);
             std::memcpy(mapped.pData, values.data(), sizeof values);
-            device.Unmap(constants);
+            device_.Unmap(constants);
         }
     }
     void SetConstants() {
         const auto constants = Chance(2) ? dynamicConstants_ : updatedConstants_;
         WriteConstants(constants);
-        if (Chance(2)) device.PsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
-        if (Chance(4)) device.CsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
+        if (Chance(2)) device_.PsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
+        if (Chance(4)) device_.CsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
     }
     void SetBlending() {
         D3D11_1_DDI_BLEND_DESC blend = host::kDefaultBlend;
@@ -262,7 +262,7 @@ private:
         blend.RenderTarget[0].DestBlend = D3D10_DDI_BLEND_ONE;
         blend.RenderTarget[0].RenderTargetWriteMask = static_cast<UINT8>(1 + Below(15));
         const std::array<float, 4> factor{};
-        device.SetBlendState(device.Create(blend), factor.data(), 0xFFFFFFFF);
+        device_.SetBlendState(device_.Create(blend), factor.data(), 0xFFFFFFFF);
     }
     void SetDepthTests() {
         D3D10_DDI_DEPTH_STENCIL_DESC tests = host::kDefaultDepthStencil;
@@ -270,28 +270,28 @@ private:
         tests.StencilEnable = tests.FrontEnable = tests.BackEnable = Chance(2);
         tests.FrontFace.StencilPassOp = D3D10_DDI_STENCIL_OP_INCR;
         tests.BackFace.StencilFunc = D3D10_DDI_COMPARISON_EQUAL;
-        device.SetDepthStencilState(device.Create(tests), Below(3));
+        device_.SetDepthStencilState(device_.Create(tests), Below(3));
     }
     void SetScissors() {
         D3DWDDM2_0DDI_RASTERIZER_DESC rasterizer = host::kDefaultRasterizer;
         rasterizer.ScissorEnable = Chance(2);
-        device.SetRasterizerState(device.Create(rasterizer));
+        device_.SetRasterizerState(device_.Create(rasterizer));
         const D3D10_DDI_RECT rectangle = SomeRectangle(0);
-        device.SetScissorRects(1, 0, &rectangle);
+        device_.SetScissorRects(1, 0, &rectangle);
     }
 
     void Draw() {
         constexpr UINT kDraws = 8;
         if (firstVertex_ == kDraws * 3) firstVertex_ = 0;
         const auto mapped =
-            device.Map(vertices_, firstVertex_ ? D3D10_DDI_MAP_WRITE_NOOVERWRITE : D3D10_DDI_MAP_WRITE_DISCARD);
+            device_.Map(vertices_, firstVertex_ ? D3D10_DDI_MAP_WRITE_NOOVERWRITE : D3D10_DDI_MAP_WRITE_DISCARD);
         auto* const vertices = static_cast<Vertex*>(mapped.pData) + firstVertex_;
         for (int i = 0; i < 3; ++i) {
             const float x = (static_cast<float>(Below(65)) - 32) / 16, y = (static_cast<float>(Below(65)) - 32) / 16;
             vertices[i] = {x, y, Fraction(), 1, {Fraction(), Fraction(), static_cast<float>(Chance(2)), Fraction()}};
         }
-        device.Unmap(vertices_);
-        device.Draw(3, firstVertex_);
+        device_.Unmap(vertices_);
+        device_.Draw(3, firstVertex_);
         firstVertex_ += 3;
     }
 
@@ -300,14 +300,14 @@ private:
         if (!to.access.pDrvPrivate) return;
         const Picture* from = &to;
         while (from == &to || IndexOf(*from) == target_) from = &pictures_[Below(pictures_.size())];
-        if (Chance(2)) device.CsSetShader(computeShaders_[Below(computeShaders_.size())]);
-        device.CsSetShaderResources(0, 1, Chance(4) ? &from->level : &from->source);
-        device.CsSetUnorderedAccessViews(0, 1, &to.access, nullptr);
-        device.Dispatch(1 + Below(5), 1 + Below(3), 1 + Below(2));
+        if (Chance(2)) device_.CsSetShader(computeShaders_[Below(computeShaders_.size())]);
+        device_.CsSetShaderResources(0, 1, Chance(4) ? &from->level : &from->source);
+        device_.CsSetUnorderedAccessViews(0, 1, &to.access, nullptr);
+        device_.Dispatch(1 + Below(5), 1 + Below(3), 1 + Below(2));
         const D3D11DDI_HUNORDEREDACCESSVIEW none{};
         const D3D10DDI_HSHADERRESOURCEVIEW nothing{};
-        device.CsSetUnorderedAccessViews(0, 1, &none, nullptr);
-        device.CsSetShaderResources(0, 1, &nothing);
+        device_.CsSetUnorderedAccessViews(0, 1, &none, nullptr);
+        device_.CsSetShaderResources(0, 1, &nothing);
     }
 
     D3D10_DDI_RECT SomeRectangle(UINT mip) {
@@ -323,18 +323,18 @@ private:
         const D3D10DDI_HRENDERTARGETVIEW view = picture.targets[subresource];
         const D3D10_DDI_RECT rectangle = SomeRectangle(subresource % kMips);
         if (Chance(3))
-            device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, color.data(), &rectangle, 1);
+            device_.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, color.data(), &rectangle, 1);
         else if (picture.access.pDrvPrivate && Chance(2))
-            device.ClearUnorderedAccessViewFloat(picture.access, color.data());
+            device_.ClearUnorderedAccessViewFloat(picture.access, color.data());
         else
-            device.ClearRenderTargetView(view, color.data());
+            device_.ClearRenderTargetView(view, color.data());
     }
     void ClearDepth() {
-        device.ClearDepthStencilView(depthView_, 1 + Below(3), Fraction(), static_cast<UINT8>(Below(4)));
+        device_.ClearDepthStencilView(depthView_, 1 + Below(3), Fraction(), static_cast<UINT8>(Below(4)));
     }
     void Resolve() {
-        device.ResourceResolveSubresource(pictures_[Below(pictures_.size())].texture, Below(kSlices) * kMips, samples_,
-                                          0, DXGI_FORMAT_R8G8B8A8_UNORM);
+        device_.ResourceResolveSubresource(pictures_[Below(pictures_.size())].texture, Below(kSlices) * kMips, samples_,
+                                           0, DXGI_FORMAT_R8G8B8A8_UNORM);
     }
     void CopyRegion() {
         const Picture &from = pictures_[Below(pictures_.size())], &to = pictures_[Below(pictures_.size())];
@@ -343,11 +343,11 @@ private:
         const auto [left, top, right, bottom] = SomeRectangle(mip);
         const D3D10_DDI_BOX box{left, top, 0, right, bottom, 1};
         const UINT x = Below((kWidth >> mip) - (right - left) + 1), y = Below((kHeight >> mip) - (bottom - top) + 1);
-        device.ResourceCopyRegion(to.texture, mip + Below(kSlices) * kMips, x, y, 0, from.texture, source, &box, 0);
+        device_.ResourceCopyRegion(to.texture, mip + Below(kSlices) * kMips, x, y, 0, from.texture, source, &box, 0);
     }
     void Copy() {
         const Picture &from = pictures_[Below(pictures_.size())], &to = pictures_[Below(pictures_.size())];
-        if (&from != &to) device.ResourceCopy(to.texture, from.texture);
+        if (&from != &to) device_.ResourceCopy(to.texture, from.texture);
     }
     void Update() {
         const UINT subresource = Below(kSubresources);
@@ -355,112 +355,112 @@ private:
         const D3D10_DDI_BOX box{left, top, 0, right, bottom, 1};
         Pixels texels(kWidth * kHeight);
         for (uint32_t& texel : texels) texel = random_();
-        device.Update(pictures_[Below(pictures_.size())].texture, texels.data(), kWidth * 4, 0, subresource, &box);
+        device_.Update(pictures_[Below(pictures_.size())].texture, texels.data(), kWidth * 4, 0, subresource, &box);
     }
-    void MakeMips() { device.GenMips(pictures_[Below(pictures_.size())].source); }
+    void MakeMips() { device_.GenMips(pictures_[Below(pictures_.size())].source); }
 
     void Replace() {
         Picture& picture = Free();
-        device.Destroy(picture.source);
-        device.Destroy(picture.level);
-        for (const auto view : picture.targets) device.Destroy(view);
+        device_.Destroy(picture.source);
+        device_.Destroy(picture.level);
+        for (const auto view : picture.targets) device_.Destroy(view);
         const bool isAccessible = picture.access.pDrvPrivate != nullptr;
-        if (isAccessible) device.Destroy(picture.access);
-        device.Destroy(picture.texture);
+        if (isAccessible) device_.Destroy(picture.access);
+        device_.Destroy(picture.texture);
         picture = NewPicture(isAccessible, IndexOf(picture) == kTiled);
     }
 
     void Note(std::string_view what, D3D10DDI_HRESOURCE texture, host::Texture kind) {
         kind.bind = 0;
         kind.usage = kStaging;
-        const D3D10DDI_HRESOURCE copy = device.Create(kind);
-        device.ResourceCopy(copy, texture);
+        const D3D10DDI_HRESOURCE copy = device_.Create(kind);
+        device_.ResourceCopy(copy, texture);
         for (UINT i = 0; i < kind.mips * kind.slices; ++i) {
             const Rows rows{(kWidth >> i % kMips) * 4, kHeight >> i % kMips};
-            const ByteVector bytes = ReadMapped(device, copy, rows, i);
+            const ByteVector bytes = ReadMapped(device_, copy, rows, i);
             Note(what, std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
         }
-        device.Destroy(copy);
+        device_.Destroy(copy);
     }
     void Note(std::string_view what, std::string_view contents) {
         findings_.push_back({step_, what, std::hash<std::string_view>()(contents)});
     }
     void Read() {
-        device.SetPredication({}, FALSE);
+        device_.SetPredication({}, FALSE);
         if (Chance(4)) return Note("depth", depth_, kDistances);
         Note("picture", pictures_[Below(pictures_.size())].texture, kPicture);
     }
 
     void Count() {
-        const D3D10DDI_HQUERY query = device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_OCCLUSION});
-        device.QueryBegin(query);
+        const D3D10DDI_HQUERY query = device_.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_OCCLUSION});
+        device_.QueryBegin(query);
         for (uint32_t i = 0; i < 3; ++i) Draw();
-        device.QueryEnd(query);
-        device.Flush(0, 0);
-        device.Finish();
+        device_.QueryEnd(query);
+        device_.Flush(0, 0);
+        device_.Finish();
         uint64_t samples = 0;
-        device.QueryGetData(query, &samples, sizeof samples, 0);
+        device_.QueryGetData(query, &samples, sizeof samples, 0);
         findings_.push_back({step_, "samples", static_cast<size_t>(samples)});
-        device.Destroy(query);
+        device_.Destroy(query);
     }
     void Predicate() {
-        if (Chance(2)) return device.SetPredication({}, FALSE);
-        const D3D10DDI_HQUERY query = device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_OCCLUSIONPREDICATE});
-        device.QueryBegin(query);
+        if (Chance(2)) return device_.SetPredication({}, FALSE);
+        const D3D10DDI_HQUERY query = device_.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_OCCLUSIONPREDICATE});
+        device_.QueryBegin(query);
         Draw();
-        device.QueryEnd(query);
-        device.SetPredication(query, Chance(2));
+        device_.QueryEnd(query);
+        device_.SetPredication(query, Chance(2));
     }
-    void Flush() { device.Flush(0, 0); }
+    void Flush() { device_.Flush(0, 0); }
 
     // A picture comes to the display by way of the back buffer.
     void Show() {
-        device.dxgi.Blt({.hDstResource = buffers_[0],
-                         .DstRight = kWidth,
-                         .DstBottom = kHeight,
-                         .hSrcResource = pictures_[Below(pictures_.size())].texture,
-                         .Rotate = DXGI_DDI_MODE_ROTATION_IDENTITY});
-        device.dxgi.Present({.hSurfaceToPresent = buffers_[0], .Flags = kPresentFlip});
-        device.kernel.RunGpu();
-        for (const host::Present& present : device.kernel.TakePresents()) {
-            const std::vector<char> texels = device.Contents<char>(present);
+        device_.dxgi.Blt({.hDstResource = buffers_[0],
+                          .DstRight = kWidth,
+                          .DstBottom = kHeight,
+                          .hSrcResource = pictures_[Below(pictures_.size())].texture,
+                          .Rotate = DXGI_DDI_MODE_ROTATION_IDENTITY});
+        device_.dxgi.Present({.hSurfaceToPresent = buffers_[0], .Flags = kPresentFlip});
+        device_.kernel.RunGpu();
+        for (const host::Present& present : device_.kernel.TakePresents()) {
+            const std::vector<char> texels = device_.Contents<char>(present);
             Note("shown", std::string_view(texels.data(), texels.size()));
         }
-        device.Rotate(buffers_);
+        device_.Rotate(buffers_);
     }
     void Lend() {
         const uint32_t chosen = Below(pictures_.size());
         if (chosen == kTiled) return;
-        device.dxgi.OfferResources1({.phResources = &pictures_[chosen].texture, .Resources = 1, .Priority = 1});
-        if (Chance(2)) device.Flush(0, 0);
-        device.dxgi.ReclaimResources({.phResources = &pictures_[chosen].texture, .Resources = 1});
+        device_.dxgi.OfferResources1({.phResources = &pictures_[chosen].texture, .Resources = 1, .Priority = 1});
+        if (Chance(2)) device_.Flush(0, 0);
+        device_.dxgi.ReclaimResources({.phResources = &pictures_[chosen].texture, .Resources = 1});
     }
 
-    host::Device& device;
+    host::Device& device_;
     std::mt19937 random_;
     int step_ = 0;
     std::vector<Finding> findings_;
 
     const D3D10DDI_HRESOURCE pool_ =
-        device.Create(host::Buffer{.size = 200 * kTile, .misc = D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL});
+        device_.Create(host::Buffer{.size = 200 * kTile, .misc = D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL});
     std::array<Picture, 6> pictures_;
     static constexpr uint32_t kTiled = 4, kNone = 99;  // of the pictures
     uint32_t target_ = kNone;
     std::array<uint32_t, 2> sources_ = {kNone, kNone};
-    const D3D10DDI_HRESOURCE samples_ = device.Create(kManySamples);
-    const D3D10DDI_HRENDERTARGETVIEW samplesView_ = device.Create(host::RenderTargetView{samples_});
-    const D3D10DDI_HRESOURCE depth_ = device.Create(kDistances);
-    const D3D10DDI_HDEPTHSTENCILVIEW depthView_ = device.Create(host::DepthStencilView{depth_});
+    const D3D10DDI_HRESOURCE samples_ = device_.Create(kManySamples);
+    const D3D10DDI_HRENDERTARGETVIEW samplesView_ = device_.Create(host::RenderTargetView{samples_});
+    const D3D10DDI_HRESOURCE depth_ = device_.Create(kDistances);
+    const D3D10DDI_HDEPTHSTENCILVIEW depthView_ = device_.Create(host::DepthStencilView{depth_});
     static constexpr host::Texture kBuffer{
         .width = kWidth, .height = kHeight, .bind = kTarget | kShown, .primary = DXGI_DDI_PRIMARY_DESC{}};
-    const std::array<D3D10DDI_HRESOURCE, 2> buffers_ = {device.Create(kBuffer), device.Create(kBuffer)};
+    const std::array<D3D10DDI_HRESOURCE, 2> buffers_ = {device_.Create(kBuffer), device_.Create(kBuffer)};
     std::vector<D3D10DDI_HSHADER> pixelShaders_, computeShaders_;
     UINT firstVertex_ = 0;
     const D3D10DDI_HRESOURCE vertices_ =
-        device.Create(host::Buffer{.size = 24 * sizeof(Vertex), .bind = kVertices, .usage = kDynamic});
+        device_.Create(host::Buffer{.size = 24 * sizeof(Vertex), .bind = kVertices, .usage = kDynamic});
     const D3D10DDI_HRESOURCE dynamicConstants_ =
-        device.Create(host::Buffer{.size = 32, .bind = kConstants, .usage = kDynamic});
-    const D3D10DDI_HRESOURCE updatedConstants_ = device.Create(host::Buffer{.size = 32, .bind = kConstants});
+        device_.Create(host::Buffer{.size = 32, .bind = kConstants, .usage = kDynamic});
+    const D3D10DDI_HRESOURCE updatedConstants_ = device_.Create(host::Buffer{.size = 32, .bind = kConstants});
 };
 
 struct Kind {

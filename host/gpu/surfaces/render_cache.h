@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -39,7 +40,7 @@ public:
     void Invalidate() { stale_.clear(); }
 
 private:
-    std::vector<Bytes> unflushed_[2];
+    std::array<std::vector<Bytes>, 2> unflushed_;
     std::vector<Bytes> stale_;
 };
 

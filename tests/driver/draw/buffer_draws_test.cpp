@@ -23,7 +23,8 @@ protected:
     void SetSquares(UINT count) {
         std::vector<Vertex> vertices;
         for (UINT i = 0; i < count; ++i) {
-            const float left = -1 + static_cast<float>(i % 4) / 2, top = 1 - static_cast<float>(i / 4) / 2;
+            const UINT column = i % 4, row = i / 4;
+            const float left = -1 + static_cast<float>(column) / 2, top = 1 - static_cast<float>(row) / 2;
             const float right = left + 0.5f, bottom = top - 0.5f;
             for (const auto& [x, y] :
                  {std::pair{left, top}, {right, top}, {left, bottom}, {left, bottom}, {right, top}, {right, bottom}})

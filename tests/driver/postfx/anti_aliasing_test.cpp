@@ -128,8 +128,10 @@ Picture Draw(const std::vector<Triangle>& triangles, int width, int height, int 
     Picture picture{width, height, std::vector<Color>(width * height)};
     for (int i = 0; i < width * height * side * side; ++i) {
         const int pixel = i / (side * side), sample = i % (side * side);
-        const float x = static_cast<float>(pixel % width) + (static_cast<float>(sample % side) + 0.5f) / side;
-        const float y = static_cast<float>(pixel / width) + (static_cast<float>(sample / side) + 0.5f) / side;
+        const auto place = [&](int ofPixel, int ofSample) {
+            return static_cast<float>(ofPixel) + (static_cast<float>(ofSample) + 0.5f) / side;
+        };
+        const float x = place(pixel % width, sample % side), y = place(pixel / width, sample / side);
         Color color = {0.1f, 0.1f, 0.2f};
         for (const Triangle& triangle : triangles)
             if (triangle.Covers(x, y)) color = triangle.color;

@@ -244,7 +244,7 @@ TEST_P(StatePictures, CullAndCut) {
 
 TEST_P(StatePictures, KeepToTheViewport) {
     device.ClearRenderTargetView(drawing.view, kRed.data());
-    const D3D10_DDI_VIEWPORT rightHalf{kSide / 2, 0, kSide / 2, kSide, 0, 1};
+    const D3D10_DDI_VIEWPORT rightHalf{kSide / 2.0f, 0, kSide / 2.0f, kSide, 0, 1};
     device.SetViewports(1, 0, &rightHalf);
     Fill(-3, 5, 0.5f, kGreen);
     ExpectHalves(kRedTexel, kGreenTexel);

@@ -160,7 +160,7 @@ private:
 // --- drawing ---------------------------------------------------------------------------------------------------------
 
 // Copies texels one by one. Where the source has none they are 0.
-std::string CopyingShader(std::string_view dimension, std::string type) {
+std::string CopyingShader(std::string_view dimension, const std::string& type) {
     return "ps_5_0\n dcl_resource_" + std::string(dimension) + " (" + type + "," + type + "," + type + "," + type +
            R"() t0
         dcl_input_ps_siv linear noperspective v0.xy, position

@@ -170,8 +170,9 @@ TEST_P(DepthStencilClears, KeepToTheRangeOfDepth) {
     const auto view = device.Create(host::DepthStencilView{depth});
     for (const auto& [cleared, expected] : {std::pair{2.0f, 1.0f}, {-1.0f, 0.0f}, {INFINITY, 1.0f}, {NAN, 0.0f}}) {
         device.ClearDepthStencilView(view, D3D10_DDI_CLEAR_DEPTH, cleared, 0);
-        const ByteVector texel = ReadMapped(device, depth, {sizeof expected});
-        EXPECT_EQ(std::memcmp(texel.data(), &expected, sizeof expected), 0) << cleared;
+        uint32_t texel;
+        std::memcpy(&texel, ReadMapped(device, depth, {sizeof texel}).data(), sizeof texel);
+        EXPECT_EQ(texel, std::bit_cast<uint32_t>(expected)) << cleared;
     }
 }
 

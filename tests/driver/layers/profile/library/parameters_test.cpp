@@ -15,9 +15,9 @@ std::vector<uint32_t> WordsAfter(ProfileCategory category, const std::vector<Pro
     AdapterInfo info;
     std::vector<uint32_t> words(77);
     constexpr uint16_t kFirst = adapter_info::kWorkaroundTable.byte;
-    for (uint16_t i = 0; i < words.size(); ++i) info.Set(AdapterField<uint32_t>{uint16_t(kFirst + 4 * i)}, before);
+    for (uint32_t i = 0; i < words.size(); ++i) info.Set(AdapterField<uint32_t>{uint16_t(kFirst + 4 * i)}, before);
     SetFlags(info, category, parameters);
-    for (uint16_t i = 0; i < words.size(); ++i) words[i] = info.Get(AdapterField<uint32_t>{uint16_t(kFirst + 4 * i)});
+    for (uint32_t i = 0; i < words.size(); ++i) words[i] = info.Get(AdapterField<uint32_t>{uint16_t(kFirst + 4 * i)});
     return words;
 }
 
