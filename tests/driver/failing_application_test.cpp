@@ -90,45 +90,45 @@ struct Picture : Surface {
 class FailingApplication {
 public:
     FailingApplication(host::Adapter& adapter, uint32_t seed)
-        : kernel_(adapter.kernel), device(adapter), random_(seed) {
+        : kernel_(adapter.kernel), device_(adapter), random_(seed) {
         for (Picture& picture : pictures_) {
-            picture.texture = device.Create(kPicture);
+            picture.texture = device_.Create(kPicture);
             picture.kind = kPicture;
             for (UINT i = 0; i < kSlices; ++i) {
                 picture.sources[i] =
-                    device.Create(host::ShaderResourceView{.resource = picture.texture, .first = i, .count = 1});
+                    device_.Create(host::ShaderResourceView{.resource = picture.texture, .first = i, .count = 1});
                 picture.targets[i] =
-                    device.Create(host::RenderTargetView{.resource = picture.texture, .first = i, .count = 1});
+                    device_.Create(host::RenderTargetView{.resource = picture.texture, .first = i, .count = 1});
                 picture.accesses[i] =
-                    device.Create(host::UnorderedAccessView{.resource = picture.texture, .first = i, .count = 1});
-                device.ClearRenderTargetView(picture.targets[i], std::array<float, 4>{}.data());
+                    device_.Create(host::UnorderedAccessView{.resource = picture.texture, .first = i, .count = 1});
+                device_.ClearRenderTargetView(picture.targets[i], std::array<float, 4>{}.data());
             }
-            picture.wholeTarget = device.Create(host::RenderTargetView{picture.texture});
-            picture.wholeAccess = device.Create(host::UnorderedAccessView{.resource = picture.texture});
+            picture.wholeTarget = device_.Create(host::RenderTargetView{picture.texture});
+            picture.wholeAccess = device_.Create(host::UnorderedAccessView{.resource = picture.texture});
         }
-        staged_ = {device.Create(kStaged), kStaged, {}};
-        depth_ = {device.Create(kDistances), kDistances, {}};
-        depthView_ = device.Create(host::DepthStencilView{depth_.texture});
-        device.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH, 0, 0);
+        staged_ = {device_.Create(kStaged), kStaged, {}};
+        depth_ = {device_.Create(kDistances), kDistances, {}};
+        depthView_ = device_.Create(host::DepthStencilView{depth_.texture});
+        device_.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH, 0, 0);
 
-        device.VsSetShader(device.Create(ShaderFromText(kPlaced)));
-        device.CsSetShader(device.Create(ShaderFromText(kCopyTexels)));
+        device_.VsSetShader(device_.Create(ShaderFromText(kPlaced)));
+        device_.CsSetShader(device_.Create(ShaderFromText(kCopyTexels)));
         for (const std::string_view text : {kConstantColor, kTexelsOfTexture})
-            pixelShaders_.push_back(device.Create(ShaderFromText(text)));
-        device.IaSetInputLayout(device.Create(std::vector{kPosition}));
-        device.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_TRIANGLESTRIP);
+            pixelShaders_.push_back(device_.Create(ShaderFromText(text)));
+        device_.IaSetInputLayout(device_.Create(std::vector{kPosition}));
+        device_.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_TRIANGLESTRIP);
         const auto vertices = CreateBuffer(
-            device, std::vector<Vertex>{{-1, 1}, {0, 1}, {-1, -1}, {0, -1}, {0, 1}, {1, 1}, {0, -1}, {1, -1}},
+            device_, std::vector<Vertex>{{-1, 1}, {0, 1}, {-1, -1}, {0, -1}, {0, 1}, {1, 1}, {0, -1}, {1, -1}},
             kVertices);
         const UINT stride = sizeof(Vertex), offset = 0;
-        device.IaSetVertexBuffers(0, 1, &vertices, &stride, &offset);
-        device.VsSetConstantBuffers(0, 1, &constants_, nullptr, nullptr);
-        device.PsSetConstantBuffers(0, 1, &constants_, nullptr, nullptr);
+        device_.IaSetVertexBuffers(0, 1, &vertices, &stride, &offset);
+        device_.VsSetConstantBuffers(0, 1, &constants_, nullptr, nullptr);
+        device_.PsSetConstantBuffers(0, 1, &constants_, nullptr, nullptr);
         D3D10_DDI_DEPTH_STENCIL_DESC tests = host::kDefaultDepthStencil;
         tests.DepthFunc = D3D10_DDI_COMPARISON_ALWAYS;
-        device.SetDepthStencilState(device.Create(tests), 0);
+        device_.SetDepthStencilState(device_.Create(tests), 0);
         const D3D10_DDI_VIEWPORT viewport{0, 0, kWidth, kHeight, 0, 1};
-        device.SetViewports(1, 0, &viewport);
+        device_.SetViewports(1, 0, &viewport);
     }
 
     void Run(int steps) {
@@ -148,7 +148,7 @@ public:
             SCOPED_TRACE("step " + std::to_string(i));
             if (Below(4) == 0) PlanFailure();
             (this->*kSteps[choose(random_)].step)();
-            isUncertain_ |= !device.TakeErrors().empty();
+            isUncertain_ |= !device_.TakeErrors().empty();
             if (isUncertain_ && Below(4) == 0) LookAfterFailure();
         }
         if (isUncertain_) LookAfterFailure();
@@ -188,20 +188,20 @@ private:
         host::Texture kind = surface.kind;
         kind.bind = 0;
         kind.usage = kStaging;
-        const auto copy = device.Create(kind);
-        device.ResourceCopy(copy, surface.texture);
-        device.Finish();
-        EXPECT_THAT(device.TakeErrors(), testing::IsEmpty());
+        const auto copy = device_.Create(kind);
+        device_.ResourceCopy(copy, surface.texture);
+        device_.Finish();
+        EXPECT_THAT(device_.TakeErrors(), testing::IsEmpty());
         std::array<std::array<uint32_t, 2>, kSlices> values{};
         for (UINT slice = 0; slice < kind.slices; ++slice) {
-            const Pixels texels = device.Contents(copy, 0, slice);
+            const Pixels texels = device_.Contents(copy, 0, slice);
             for (UINT i = 0; i < texels.size(); ++i) {
                 const UINT half = i % kWidth * 2 / kWidth;
                 if (i < kWidth) values[slice][half] = texels[i];
                 EXPECT_EQ(texels[i], values[slice][half]) << "texel " << i << " of slice " << slice;
             }
         }
-        device.Destroy(copy);
+        device_.Destroy(copy);
         return values;
     }
     void Check(Surface& surface) {
@@ -252,21 +252,21 @@ private:
         const Color color = ColorOf(value);
         const float distance = static_cast<float>(lastValue_) / 0x10000;
         const std::array constants = {color[0], color[1], color[2], color[3], distance, 0.0f, 0.0f, 0.0f};
-        const auto mapped = device.Map(constants_, D3D10_DDI_MAP_WRITE_DISCARD);
+        const auto mapped = device_.Map(constants_, D3D10_DDI_MAP_WRITE_DISCARD);
         if (!mapped.pData) return;
         std::memcpy(mapped.pData, constants.data(), sizeof constants);
-        device.Unmap(constants_);
+        device_.Unmap(constants_);
 
         const bool hasDepth = Below(2);
-        device.SetRenderTargets(&to.targets[slice], 1, 7, hasDepth ? depthView_ : D3D10DDI_HDEPTHSTENCILVIEW{}, nullptr,
-                                nullptr, 0, 0, 0, 0);
-        device.PsSetShader(pixelShaders_[isCopy]);
-        if (isCopy) device.PsSetShaderResources(0, 1, &from.sources[source]);
-        device.Draw(4, 4 * half);
+        device_.SetRenderTargets(&to.targets[slice], 1, 7, hasDepth ? depthView_ : D3D10DDI_HDEPTHSTENCILVIEW{},
+                                 nullptr, nullptr, 0, 0, 0, 0);
+        device_.PsSetShader(pixelShaders_[isCopy]);
+        if (isCopy) device_.PsSetShaderResources(0, 1, &from.sources[source]);
+        device_.Draw(4, 4 * half);
         const D3D10DDI_HSHADERRESOURCEVIEW nothing{};
         const D3D10DDI_HRENDERTARGETVIEW noTarget{};
-        device.PsSetShaderResources(0, 1, &nothing);
-        device.SetRenderTargets(&noTarget, 1, 7, {}, nullptr, nullptr, 0, 0, 0, 0);
+        device_.PsSetShaderResources(0, 1, &nothing);
+        device_.SetRenderTargets(&noTarget, 1, 7, {}, nullptr, nullptr, 0, 0, 0, 0);
         isCopy ? to.slices[slice][half].Take(from.slices[source][half]) : to.slices[slice][half].Take(value);
         if (hasDepth) depth_.slices[0][half].Take(std::bit_cast<uint32_t>(distance));
     }
@@ -275,20 +275,20 @@ private:
         Picture &to = Any(), &from = Any();
         if (&to == &from) return;
         const UINT slice = Below(kSlices), source = Below(kSlices);
-        device.CsSetShaderResources(0, 1, &from.sources[source]);
-        device.CsSetUnorderedAccessViews(0, 1, &to.accesses[slice], nullptr);
-        device.Dispatch(kWidth / 8, kHeight / 8, 1);
+        device_.CsSetShaderResources(0, 1, &from.sources[source]);
+        device_.CsSetUnorderedAccessViews(0, 1, &to.accesses[slice], nullptr);
+        device_.Dispatch(kWidth / 8, kHeight / 8, 1);
         const D3D11DDI_HUNORDEREDACCESSVIEW none{};
         const D3D10DDI_HSHADERRESOURCEVIEW nothing{};
-        device.CsSetUnorderedAccessViews(0, 1, &none, nullptr);
-        device.CsSetShaderResources(0, 1, &nothing);
+        device_.CsSetUnorderedAccessViews(0, 1, &none, nullptr);
+        device_.CsSetShaderResources(0, 1, &nothing);
         for (UINT half = 0; half < 2; ++half) to.slices[slice][half].Take(from.slices[source][half]);
     }
 
     void Clear() {
         if (Below(4) == 0) {
             const float distance = static_cast<float>(++lastValue_) / 0x10000;
-            device.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH, distance, 0);
+            device_.ClearDepthStencilView(depthView_, D3D10_DDI_CLEAR_DEPTH, distance, 0);
             for (Half& half : depth_.slices[0]) half.Take(std::bit_cast<uint32_t>(distance));
             return;
         }
@@ -298,12 +298,12 @@ private:
         const Color color = ColorOf(value);
         if (part < 2) {
             const D3D10_DDI_RECT rectangle = RectangleOf(part);
-            device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, picture.targets[slice].pDrvPrivate, color.data(), &rectangle,
-                             1);
+            device_.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, picture.targets[slice].pDrvPrivate, color.data(),
+                              &rectangle, 1);
             return picture.slices[slice][part].Take(value);
         }
-        part == 2 ? device.ClearRenderTargetView(picture.targets[slice], color.data())
-                  : device.ClearUnorderedAccessViewFloat(picture.accesses[slice], color.data());
+        part == 2 ? device_.ClearRenderTargetView(picture.targets[slice], color.data())
+                  : device_.ClearUnorderedAccessViewFloat(picture.accesses[slice], color.data());
         for (Half& half : picture.slices[slice]) half.Take(value);
     }
 
@@ -311,14 +311,14 @@ private:
         Picture& picture = Any();
         const uint32_t value = NewValue();
         const Color color = ColorOf(value);
-        Below(3) ? device.ClearRenderTargetView(picture.wholeTarget, color.data())
-                 : device.ClearUnorderedAccessViewFloat(picture.wholeAccess, color.data());
+        Below(3) ? device_.ClearRenderTargetView(picture.wholeTarget, color.data())
+                 : device_.ClearUnorderedAccessViewFloat(picture.wholeAccess, color.data());
         for (Halves& halves : picture.slices)
             for (Half& half : halves) half.Take(value);
     }
 
     void CopyWhole(Surface& to, const Surface& from) {
-        device.ResourceCopy(to.texture, from.texture);
+        device_.ResourceCopy(to.texture, from.texture);
         for (UINT slice = 0; slice < kSlices; ++slice)
             for (UINT half = 0; half < 2; ++half) to.slices[slice][half].Take(from.slices[slice][half]);
     }
@@ -329,7 +329,7 @@ private:
         const UINT slice = Below(kSlices), source = Below(kSlices), half = Below(2), other = Below(2);
         const D3D10_DDI_RECT rectangle = RectangleOf(other);
         const D3D10_DDI_BOX box{rectangle.left, 0, 0, rectangle.right, kHeight, 1};
-        device.ResourceCopyRegion(to.texture, slice, half * kWidth / 2, 0, 0, from.texture, source, &box, 0);
+        device_.ResourceCopyRegion(to.texture, slice, half * kWidth / 2, 0, 0, from.texture, source, &box, 0);
         to.slices[slice][half].Take(from.slices[source][other]);
     }
 
@@ -348,24 +348,24 @@ private:
         }
     }
     void LookAtStaged(UINT slice) {
-        const auto mapped = device.Map(staged_.texture, D3D10_DDI_MAP_READ, slice);
+        const auto mapped = device_.Map(staged_.texture, D3D10_DDI_MAP_READ, slice);
         if (!mapped.pData) return;
-        isUncertain_ |= !device.TakeErrors().empty();
+        isUncertain_ |= !device_.TakeErrors().empty();
         for (UINT half = 0; half < 2; ++half) {
             const uint32_t value = static_cast<const uint32_t*>(mapped.pData)[half * kWidth / 2];
             const Half& known = staged_.slices[slice][half];
             EXPECT_TRUE(isUncertain_ ? known.since.contains(value) : known.now == value) << "found " << value;
         }
-        device.Unmap(staged_.texture, slice);
+        device_.Unmap(staged_.texture, slice);
     }
     void WriteStaged(UINT slice) {
-        const auto mapped = device.Map(staged_.texture, D3D10_DDI_MAP_WRITE, slice);
+        const auto mapped = device_.Map(staged_.texture, D3D10_DDI_MAP_WRITE, slice);
         if (!mapped.pData) return;
         const uint32_t value = NewValue();
         for (UINT row = 0; row < kHeight; ++row)
             std::fill_n(reinterpret_cast<uint32_t*>(static_cast<char*>(mapped.pData) + row * mapped.RowPitch), kWidth,
                         value);
-        device.Unmap(staged_.texture, slice);
+        device_.Unmap(staged_.texture, slice);
         for (Half& half : staged_.slices[slice]) half.Settle(value);
     }
 
@@ -375,13 +375,13 @@ private:
         const D3D10_DDI_RECT rectangle = RectangleOf(half);
         const D3D10_DDI_BOX box{rectangle.left, 0, 0, rectangle.right, kHeight, 1};
         const uint32_t value = NewValue();
-        device.Update(picture.texture, Pixels(kWidth / 2 * kHeight, value).data(), kWidth / 2 * 4, 0, slice, &box);
+        device_.Update(picture.texture, Pixels(kWidth / 2 * kHeight, value).data(), kWidth / 2 * 4, 0, slice, &box);
         picture.slices[slice][half].Take(value);
     }
 
     void Flush() {
-        device.Flush(0, 0);
-        isUncertain_ |= !device.TakeErrors().empty();
+        device_.Flush(0, 0);
+        isUncertain_ |= !device_.TakeErrors().empty();
         if (isUncertain_) return;
         ForEachSurface([](Surface& surface) {
             for (Halves& halves : surface.slices)
@@ -390,7 +390,7 @@ private:
     }
 
     host::Kernel& kernel_;
-    host::Device device;
+    host::Device device_;
     std::mt19937 random_;
     std::optional<DriverAllocationFails> heap_;
     bool isUncertain_ = false;  // something has failed, and nobody has looked since
@@ -400,7 +400,7 @@ private:
     D3D10DDI_HDEPTHSTENCILVIEW depthView_;
     std::vector<D3D10DDI_HSHADER> pixelShaders_;
     const D3D10DDI_HRESOURCE constants_ =
-        device.Create(host::Buffer{.size = 32, .bind = kConstants, .usage = kDynamic});
+        device_.Create(host::Buffer{.size = 32, .bind = kConstants, .usage = kDynamic});
 };
 
 struct Kind {

@@ -1,4 +1,4 @@
-#define _TIME_BITS 64  // as the platform's library has it
+#define _TIME_BITS 64  // as the platform's library has it  NOLINT(bugprone-reserved-identifier)
 // What a process leaves behind that ends in the middle of its work on a cache file, and what several do to each other.
 #include "driver/shadercache/file_backed_cache.h"
 #include "tests/shadercache/cache_fixture.h"

@@ -4,10 +4,11 @@ namespace postfx {
 namespace {
 
 D3D10DDI_HSHADERRESOURCEVIEW ReadSlice(Objects& objects, D3D10DDI_HRESOURCE texture, DXGI_FORMAT format, UINT slice) {
-    return objects.Create({.hDrvResource = texture,
-                           .Format = format,
-                           .ResourceDimension = D3D10DDIRESOURCE_TEXTURE2D,
-                           .Tex2D = {.FirstArraySlice = slice, .MipLevels = 1, .ArraySize = 1}});
+    return objects.Create(
+        D3D11DDIARG_CREATESHADERRESOURCEVIEW{.hDrvResource = texture,
+                                             .Format = format,
+                                             .ResourceDimension = D3D10DDIRESOURCE_TEXTURE2D,
+                                             .Tex2D = {.FirstArraySlice = slice, .MipLevels = 1, .ArraySize = 1}});
 }
 
 D3D11DDI_HUNORDEREDACCESSVIEW WriteSlice(Objects& objects, D3D10DDI_HRESOURCE texture, DXGI_FORMAT format, UINT slice) {

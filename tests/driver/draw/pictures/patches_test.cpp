@@ -117,7 +117,8 @@ TEST_P(Patches, CoverTheirPlaceOnce) {
         for (UINT patch = 0; patch < kPatches; ++patch) {
             isShown[patch] = UpTo(4) != 0;
             factors.push_back(RandomFactors(domain, isShown[patch]));
-            const auto left = static_cast<float>(patch % 2) - 1, top = 1 - static_cast<float>(patch / 2);
+            const UINT column = patch % 2, row = patch / 2;
+            const auto left = static_cast<float>(column) - 1, top = 1 - static_cast<float>(row);
             const Vertex places[] = {{left, top}, {left + 1, top}, {left, top - 1}, {left + 1, top - 1}};
             corners.insert(corners.end(), places, places + domain.points);
         }
