@@ -60,11 +60,21 @@ struct ShaderModes {
     uint32_t running = kNoMode;  // at the next draw or dispatch
     uint32_t unusable = 0;       // modes that were wanted and can't be had, one bit each
 
+    // The record's mode for which the core has nothing to change: with any other it looks again.
+    static constexpr uint32_t kLooksAgain = ~0u;
+    uint32_t isRightFor = kLooksAgain;
+
     // What the core shall let it run in.
-    uint32_t Wanted() const {
-        const uint32_t mode = record ? record->mode.load(std::memory_order_relaxed) : kNoMode;
-        return mode != kNoMode ? mode : natural;
+    uint32_t Wanted() const { return In(record ? record->mode.load(std::memory_order_relaxed) : kNoMode); }
+
+    // Any thread may change the record's mode, also since `chosen` was asked for.
+    void NoteRunning() {
+        const uint32_t mode = record->mode.load(std::memory_order_relaxed);
+        isRightFor = running == chosen && chosen == In(mode) ? mode : kLooksAgain;
     }
+
+private:
+    uint32_t In(uint32_t modeOfRecord) const { return modeOfRecord != kNoMode ? modeOfRecord : natural; }
 };
 
 // Widths: up to 32 lanes, up to 16, 8. Compute programs have exactly so many.

@@ -74,8 +74,10 @@ uint32_t WidthModeOf(const PlacedProgram& program) {
 }
 
 void NoteNaturalWidth(ShaderObject& shader) {
-    if (shader.tuned && shader.program->program && shader.program->IsThorough())
-        shader.tuned->width.natural = shader.program->program.widthMode;
+    if (!shader.tuned || !shader.program->program || !shader.program->IsThorough()) return;
+    ShaderModes& width = shader.tuned->width;
+    width.natural = shader.program->program.widthMode;
+    width.isRightFor = ShaderModes::kLooksAgain;
 }
 
 bool MayChangeWidth(const ShaderObject& shader) {

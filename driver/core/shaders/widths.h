@@ -34,7 +34,7 @@ inline bool IsWidthDue(const ShaderObject& shader) {
 
 // Whether the shader runs as it should, so that binding it again would change nothing.
 inline bool HasItsWidth(const ShaderObject& shader) {
-    return !shader.tuned || (shader.tuned->width.chosen == shader.tuned->width.Wanted() && !IsWidthDue(shader));
+    return !shader.tuned || shader.tuned->width.isRightFor == shader.tuned->width.record->mode;
 }
 
 // Chooses the mode, and adds what that takes beyond the shader's own program.
@@ -48,9 +48,11 @@ inline void AddWidth(const ShaderObject& shader, VariantWish& wish) {
 // Before a program is bound: pixel programs leave out the kernels that are too wide. Says whether others run than
 // before.
 inline bool FitWidth(Device& device, ShaderObject& shader, PlacedProgram& program) {
-    if (program.widthMode == shader.tuned->width.chosen && !IsWidthDue(shader)) [[likely]]
-        return false;
-    return ChangeWidth(device, shader, program);
+    Profiler::ShaderModes& width = shader.tuned->width;
+    const bool isRight = program.widthMode == width.chosen && !IsWidthDue(shader);
+    const bool changes = !isRight && ChangeWidth(device, shader, program);
+    width.NoteRunning();
+    return changes;
 }
 
 }  // namespace CORE
