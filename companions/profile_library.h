@@ -16,8 +16,8 @@ struct ProfileRequest {
 static_assert(sizeof(ProfileRequest) == 12);
 using PfnProfileLibrary = uint32_t(DDI_CALL*)(ProfileRequest* request);
 
-// PROFILE_FUNCTION(name, exported): all must be there, though nobody calls the second and third. Behind each stands what
-// its payload points to. The size of a device is the answer itself; the others answer kProfileDone, or a failure.
+// PROFILE_FUNCTION(name, exported): all must be there, though nobody calls the second and third. Behind each stands
+// what its payload points to. The size of a device is the answer itself; the others answer kProfileDone, or a failure.
 // clang-format off
 #define PROFILE_FUNCTIONS(PROFILE_FUNCTION) \
     PROFILE_FUNCTION(GetAvailableProfile, RedODE10DLLGetAvailableProfile)                 /* ProfileOffer */            \

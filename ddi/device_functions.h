@@ -62,7 +62,7 @@ struct ArgumentWords<Result(DDI_CALL*)(Arguments...)> {
     static constexpr uint32_t value = (((sizeof(Arguments) + 3) / 4) + ...);
 };
 
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...)             \
+#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...)     \
     static_assert(offsetof(D3D11DDI_DEVICEFUNCS, pfn##name) == (slot) * sizeof(void*)); \
     static_assert(ArgumentWords<decltype(D3D11DDI_DEVICEFUNCS::pfn##name)>::value == (words));
 #include "ddi/device_functions.def"

@@ -25,17 +25,17 @@ Settings3D ReadSettings3D(const AdapterInfo& info);
 inline constexpr char kSwitchesKey[] = R"(Software\Kalvo\Display\D3D10)";
 
 struct Switches {
-    uint32_t renderCompression = 0;  // "RenderCompression": render targets get auxiliary surfaces
-    uint32_t hierarchicalDepth = 0;  // "HierarchicalDepth": depth is tested and cleared by blocks
-    uint32_t linearTargetAlias = 0;  // "LinearTargetAlias": write linear 16- and 32-bit targets as texels of 4 bytes
-                                     // (2), 8 bytes (3) or 16 bytes (4)
+    uint32_t renderCompression = 0;    // "RenderCompression": render targets get auxiliary surfaces
+    uint32_t hierarchicalDepth = 0;    // "HierarchicalDepth": depth is tested and cleared by blocks
+    uint32_t linearTargetAlias = 0;    // "LinearTargetAlias": write linear 16- and 32-bit targets as texels of 4 bytes
+                                       // (2), 8 bytes (3) or 16 bytes (4)
     uint32_t tessellationPercent = 0;  // "TessellationPercent": of what applications ask for
-    uint32_t anisotropy = 0;         // "Anisotropy": samples along the longer side, 1 to 16, of every linear sampler
-    uint32_t noNegativeLodBias = 0;  // "NoNegativeLodBias": textures never get sharper than they should be
-    uint32_t flipWaits = 0;          // "FlipWaits": the first write to a shown surface waits for its flip
-    uint32_t presentPacing = 0;      // "PresentPacing": still pictures are presented less often
-    uint32_t bindingRecorder = 0;    // "BindingRecorder": a layer keeps what the application has bound
-    uint32_t queuePageBytes = 0;     // "QueuePageBytes": of calls that the threading layer hands over at a time
+    uint32_t anisotropy = 0;           // "Anisotropy": samples along the longer side, 1 to 16, of every linear sampler
+    uint32_t noNegativeLodBias = 0;    // "NoNegativeLodBias": textures never get sharper than they should be
+    uint32_t flipWaits = 0;            // "FlipWaits": the first write to a shown surface waits for its flip
+    uint32_t presentPacing = 0;        // "PresentPacing": still pictures are presented less often
+    uint32_t bindingRecorder = 0;      // "BindingRecorder": a layer keeps what the application has bound
+    uint32_t queuePageBytes = 0;       // "QueuePageBytes": of calls that the threading layer hands over at a time
 };
 
 Switches ReadSwitches();

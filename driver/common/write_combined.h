@@ -39,8 +39,7 @@ inline constexpr size_t kLineBytes = 64;
 // For dwords that lie ready in memory.
 inline void CopyDwords(uint32_t* to, const uint32_t* from, size_t count) {
     constexpr size_t kStep = 4, kLine = kLineBytes / sizeof *to;
-    for (; count >= kLine; count -= kLine, to += kLine, from += kLine)
-        CopyLine(reinterpret_cast<std::byte*>(to), from);
+    for (; count >= kLine; count -= kLine, to += kLine, from += kLine) CopyLine(reinterpret_cast<std::byte*>(to), from);
     for (; count >= kStep; count -= kStep, to += kStep, from += kStep) Copy16Bytes(to, from);
     for (size_t i = 0; i < count; ++i) to[i] = from[i];
 }

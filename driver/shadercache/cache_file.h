@@ -55,7 +55,7 @@ private:
     static constexpr uint64_t kUnknown = 0;
 
     platform::File file_;
-    std::mutex mutex_;  // threads of this process wait for each other however long that takes
+    std::mutex mutex_;               // threads of this process wait for each other however long that takes
     uint64_t knownTime_ = kUnknown;  // write times of the file
     uint64_t timeAtLock_ = kUnknown;
     bool written_ = false;       // since the lock was taken

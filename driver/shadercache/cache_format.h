@@ -21,8 +21,8 @@ struct ShaderCacheFileBackedCorruptedCacheFileException : ShaderCacheFileBackedE
     using ShaderCacheFileBackedException::ShaderCacheFileBackedException;
 };
 
-// Names the build that wrote a file: another one may make other kernels of the same shaders. The build makes it from the
-// driver's sources.
+// Names the build that wrote a file: another one may make other kernels of the same shaders. The build makes it from
+// the driver's sources.
 extern const std::array<char, 15> kBuildStamp;
 
 // No shader is larger, stored or read back: a length in a damaged file can ask for this much and no more.

@@ -5,9 +5,7 @@
 namespace host {
 
 GpuContext::GpuContext(Family itsFamily, GpuMemory& itsMemory)
-    : family(itsFamily),
-      core(CoreOf(itsFamily)),
-      memory(itsMemory) {}
+    : family(itsFamily), core(CoreOf(itsFamily)), memory(itsMemory) {}
 
 void GpuContext::Remember(CommandDwords command) {
     std::ranges::copy(command, remembered_[Slot(command[0] >> 16)].begin());

@@ -78,8 +78,7 @@ void SetCounting(Device& device, QueryObject& query, bool isCounting) {
     const Measure measure = query.kind.measure;
     uint32_t& counting = device.queries.Counting(measure);
     counting += isCounting ? 1 : -1;
-    if (measure == Measure::SampleCount && counting != 0 &&
-        device.info.Has(adapter_info::kResendsBlendForSampleCounts))
+    if (measure == Measure::SampleCount && counting != 0 && device.info.Has(adapter_info::kResendsBlendForSampleCounts))
         device.marks.stateDirty |= MaskOf(StateGroup::Blend);
 }
 

@@ -40,12 +40,12 @@ struct PlacedProgram {
     ProgramData immediateConstants;
     StageCommands commands;
     ConstantPieces pushed;
-    SpaceNeed needOfDraws;       // for what they bring of its stage's bindings; empty until the program is bound
+    SpaceNeed needOfDraws;          // for what they bring of its stage's bindings; empty until the program is bound
     uint32_t surfaceConstants = 0;  // slots whose buffers the kernels reach through their binding table
     uint32_t reachedBlocks = 0;     // of that table
-    uint32_t vertexSlots = 0;    // of an entry in the vertex space
-    bool isLogged = false;       // LogKernels
-    uint64_t toolValue = 0;      // by which an instrumentation tool knows the kernels that it has replaced
+    uint32_t vertexSlots = 0;       // of an entry in the vertex space
+    bool isLogged = false;          // LogKernels
+    uint64_t toolValue = 0;         // by which an instrumentation tool knows the kernels that it has replaced
 
     explicit operator bool() const { return compiled != nullptr; }
 

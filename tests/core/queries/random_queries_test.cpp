@@ -195,8 +195,8 @@ private:
         room_ = kStreamRoom;
     }
 
-    // The GPU never sees some of it, and what queries say then is theirs. But they say something, and the predicate that
-    // was in force before still is.
+    // The GPU never sees some of it, and what queries say then is theirs. But they say something, and the predicate
+    // that was in force before still is.
     void LoseWork() {
         device.Finish();
         adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_FAIL);

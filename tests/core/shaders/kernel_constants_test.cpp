@@ -13,9 +13,9 @@ TEST(SUITE(KernelConstants), AreThoseThatDontComeInRegisters) {
         uint32_t slots;
     } rows[] = {
         {"mov r0, cb1[0]\n add r1.xy, -cb1[7].zwzz, l(1.0, 2.0, 3.0, 4.0)\n mul r0.x, l(2.0), |cb3[2].w|", 0},
-        {"mov r0, cb1[0]\n mov r1, cb1[1]", 1u << 1},                       // a vector that isn't pushed
-        {"mov r0, cb3[2]\n mov r1, cb2[0]", 1u << 2},                       // a buffer that isn't
-        {"mov r0, cb3[r0.x + 2]\n mov r1, cb1[0]", 1u << 3},                // whichever it is
+        {"mov r0, cb1[0]\n mov r1, cb1[1]", 1u << 1},                      // a vector that isn't pushed
+        {"mov r0, cb3[2]\n mov r1, cb2[0]", 1u << 2},                      // a buffer that isn't
+        {"mov r0, cb3[r0.x + 2]\n mov r1, cb1[0]", 1u << 3},               // whichever it is
         {"mov r0, cb1[7]\n mov x0[r0.x + 1], cb1[0]\n mov r0, x0[0]", 0},  // relative, but not to a constant
     };
     for (const auto& row : rows) {

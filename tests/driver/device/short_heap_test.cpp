@@ -1,8 +1,8 @@
 // The process has no heap left: what is there can still be given back.
-#include "tests/driver/heap_failures.h"
 #include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/driver/draw/raw_buffer.h"
+#include "tests/driver/heap_failures.h"
 #include "tests/resource_flags.h"
 #include "tests/shaders.h"
 

@@ -76,9 +76,10 @@ inline void ExpectRecorded(host::Device& device) {
     D3D11DDI_DEVICEFUNCS saying = kSaying;
     D3D11DDI_DEVICEFUNCS* const before = std::exchange(device.tables.functions, &saying);
 #define OTHER(...)
-#define EXPECT_SAME(index, name, kind, slot)                                            \
-    EXPECT_EQ(SaidBy([&] { device.At(SlotNumber<slot>()).RepeatAll(); }),               \
-              SaidBy([&] { bound.Send<slot>(saying, device.tables.hDevice); })) << #name;
+#define EXPECT_SAME(index, name, kind, slot)                                    \
+    EXPECT_EQ(SaidBy([&] { device.At(SlotNumber<slot>()).RepeatAll(); }),       \
+              SaidBy([&] { bound.Send<slot>(saying, device.tables.hDevice); })) \
+        << #name;
     CORELAYER_CALLBACKS(OTHER, EXPECT_SAME, OTHER)
 #undef EXPECT_SAME
 #undef OTHER

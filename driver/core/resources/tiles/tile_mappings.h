@@ -11,8 +11,8 @@ HRESULT ReserveTiles(Device& device, SurfaceLayout* layout, Resource& resource);
 // For every batch that uses a tiled resource: what its tiles may lead to has to be there.
 void ReferenceTiles(Device& device, const TileMappings& tiles, bool write);
 
-// Before a device function changes what tiles hold or where they lead: earlier commands are done with them, as far as the
-// application doesn't promise it by its flags.
+// Before a device function changes what tiles hold or where they lead: earlier commands are done with them, as far as
+// the application doesn't promise it by its flags.
 void EndEarlierUse(Device& device, UINT flags);
 
 }  // namespace CORE

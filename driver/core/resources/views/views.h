@@ -38,8 +38,8 @@ struct DepthStencilView : View {
     bool readOnlyStencil = false;
 };
 
-// Its surface state is that of a plain texture at this address, unless that is 0, and the batch has it at `surface` while
-// Bindings::surfacePlace is this one.
+// Its surface state is that of a plain texture at this address, unless that is 0, and the batch has it at `surface`
+// while Bindings::surfacePlace is this one.
 struct ShaderResourceView : View {
     uint32_t surfacePlace = 0;
     uint32_t surface = 0;

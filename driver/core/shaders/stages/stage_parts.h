@@ -83,8 +83,7 @@ inline constexpr uint32_t kStreamOutputBytes =
     SizeOf<StreamOutput, StreamOutputDeclarations> + 128 * SizeOf<StreamOutputRow>;
 void WriteStreamOutput(Device& device, const ShaderObject* shader);
 
-// --- what the stages before the rasterizer have in common
-// --------------------------------------------------------------
+// --- what the stages before the rasterizer have in common ----------------------------------------------------------
 
 StageProgram StageProgramOf(const Device& device, const PlacedProgram& program, const VertexInput& input);
 StageOutput StageOutputOf(const VertexOutput& output);
