@@ -1,4 +1,5 @@
-// For what takes a few instructions, where a mutex costs more than the work that it guards.
+// For what nearly always takes a few instructions, where a mutex costs more than the work that it guards. Whoever finds
+// it held lets other threads run.
 #pragma once
 
 #include <atomic>

@@ -62,7 +62,7 @@ struct ShaderModes {
 
     // The record's mode for which the core has nothing to change: with any other it looks again.
     static constexpr uint32_t kLooksAgain = ~0u;
-    uint32_t isRightFor = kLooksAgain;
+    uint32_t rightFor = kLooksAgain;
 
     // What the core shall let it run in.
     uint32_t Wanted() const { return In(record ? record->mode.load(std::memory_order_relaxed) : kNoMode); }
@@ -70,7 +70,7 @@ struct ShaderModes {
     // Any thread may change the record's mode, also since `chosen` was asked for.
     void NoteRunning() {
         const uint32_t mode = record->mode.load(std::memory_order_relaxed);
-        isRightFor = running == chosen && chosen == In(mode) ? mode : kLooksAgain;
+        rightFor = running == chosen && chosen == In(mode) ? mode : kLooksAgain;
     }
 
 private:

@@ -7,7 +7,6 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/function_tables.h"
 #include "driver/core/device/tool_link.h"
-#include "driver/core/draw/kept_state.h"
 #include "driver/core/dxgi/present_pacing.h"
 #include "driver/core/extensions/extensions.h"
 #include "driver/core/queries/metrics_link.h"
@@ -118,9 +117,6 @@ Device::Device(const DeviceParts& parts, Adapter& owner, const D3D11DDIARG_CREAT
       shaderCache(std::make_unique<ShaderCacheHandle>()) {}
 
 Device::~Device() = default;
-
-LiveFunctions::LiveFunctions() : kept(std::make_unique<KeptState>()) {}
-LiveFunctions::~LiveFunctions() = default;
 
 WholeDevice::WholeDevice(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& arguments)
     : Device({live_, modes_, targetStates_, facts_, bindings_, compute_, kernelOffsets_, lastPass_, resources_, video_,

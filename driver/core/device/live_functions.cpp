@@ -1,6 +1,7 @@
 #include "driver/core/device/live_functions.h"
 
 #include "driver/core/device/device.h"
+#include "driver/core/draw/kept_state.h"
 #include "driver/core/stage_traits.h"
 
 #include <algorithm>
@@ -97,6 +98,9 @@ private:
 };
 
 }  // namespace
+
+LiveFunctions::LiveFunctions() : kept(std::make_unique<KeptState>()) {}
+LiveFunctions::~LiveFunctions() = default;
 
 void LiveFunctions::Install(const RuntimeLink& runtime) {
     static_assert(std::size(kRows) == kReplaced);

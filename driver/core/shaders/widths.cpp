@@ -77,7 +77,7 @@ void NoteNaturalWidth(ShaderObject& shader) {
     if (!shader.tuned || !shader.program->program || !shader.program->IsThorough()) return;
     ShaderModes& width = shader.tuned->width;
     width.natural = shader.program->program.widthMode;
-    width.isRightFor = ShaderModes::kLooksAgain;
+    width.rightFor = ShaderModes::kLooksAgain;
 }
 
 bool MayChangeWidth(const ShaderObject& shader) {

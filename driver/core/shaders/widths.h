@@ -34,7 +34,7 @@ inline bool IsWidthDue(const ShaderObject& shader) {
 
 // Whether the shader runs as it should, so that binding it again would change nothing.
 inline bool HasItsWidth(const ShaderObject& shader) {
-    return !shader.tuned || shader.tuned->width.isRightFor == shader.tuned->width.record->mode;
+    return !shader.tuned || shader.tuned->width.rightFor == shader.tuned->width.record->mode;
 }
 
 // Chooses the mode, and adds what that takes beyond the shader's own program.

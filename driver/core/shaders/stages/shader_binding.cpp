@@ -21,9 +21,9 @@ namespace CORE {
 namespace {
 
 // Of all stages, but for the data of class instances.
-constexpr SpaceNeed kNeed{
-    .commands = kGraphicsStages * (sizeof(StageCommands) + SizeOf<PushConstants>)+SizeOf<StateSip> + kStreamOutputBytes,
-    .surfaces = kGraphicsStages * kProgramSurfaceBytes};
+constexpr uint32_t kStageBytes = sizeof(StageCommands) + SizeOf<PushConstants>;
+constexpr SpaceNeed kNeed{.commands = kGraphicsStages * kStageBytes + SizeOf<StateSip> + kStreamOutputBytes,
+                          .surfaces = kGraphicsStages * kProgramSurfaceBytes};
 
 // --- commands --------------------------------------------------------------------------------------------------------
 
