@@ -6,8 +6,8 @@
 #include "driver/adapter/layers.h"
 #include "driver/adapter/settings.h"
 #include "driver/adapter/tracing.h"
-#include "driver/layers/profile/applications/profile.h"
-#include "driver/layers/profile/library/stage_settings.h"
+#include "driver/applications/profile.h"
+#include "driver/applications/stage_settings.h"
 #include "kernel_driver/adapter_info.h"
 
 #include <memory>

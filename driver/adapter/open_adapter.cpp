@@ -2,10 +2,10 @@
 #include "driver/adapter/adapter.h"
 #include "driver/adapter/capabilities.h"
 #include "driver/adapter/object_tracker.h"
+#include "driver/applications/identity.h"
+#include "driver/applications/workarounds.h"
 #include "driver/common/exceptions.h"
 #include "driver/core/core_interface.h"
-#include "driver/layers/profile/applications/identity.h"
-#include "driver/layers/profile/applications/workarounds.h"
 #include "driver/layers/profile/library/library_profile.h"
 #include "kernel_driver/adapter_fields.h"
 

@@ -1,6 +1,6 @@
 #include "driver/adapter/settings.h"
 
-#include "driver/layers/profile/applications/identity.h"
+#include "driver/applications/identity.h"
 #include "kernel_driver/adapter_fields.h"
 #include "platform/registry.h"
 

@@ -1,6 +1,7 @@
 #include "driver/core/device/whole_device.h"
 
 #include "driver/adapter/adapter.h"
+#include "driver/applications/shader_values.h"
 #include "driver/common/exceptions.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/core_interface.h"
@@ -13,7 +14,6 @@
 #include "driver/core/queries/profiler_link.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
-#include "driver/layers/profile/shaders/shader_values.h"
 #include "driver/shadercache/shader_cache.h"
 #include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/escapes.h"

@@ -1,13 +1,13 @@
 #include "driver/core/queries/profiler_link.h"
 
+#include "driver/applications/shader_values.h"
+#include "driver/applications/stencil_shaders.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/shader_object.h"
-#include "driver/layers/profile/shaders/shader_values.h"
-#include "driver/layers/profile/shaders/stencil_shaders.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <new>

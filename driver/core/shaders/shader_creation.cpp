@@ -1,4 +1,5 @@
 // The device functions that create and destroy shaders.
+#include "driver/applications/shader_values.h"
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
@@ -11,7 +12,6 @@
 #include "driver/core/shaders/shader_object.h"
 #include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stream_output_state.h"
-#include "driver/layers/profile/shaders/shader_values.h"
 #include "kernel_driver/adapter_fields.h"
 
 namespace CORE {

@@ -1,6 +1,7 @@
 #include "driver/core/shaders/shader_object.h"
 
 #include "driver/adapter/adapter.h"
+#include "driver/applications/shader_values.h"
 #include "driver/common/hash.h"
 #include "driver/core/device/device.h"
 #include "driver/core/shaders/compile_traits.h"
@@ -9,7 +10,6 @@
 #include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stream_output_state.h"
 #include "driver/core/shaders/widths.h"
-#include "driver/layers/profile/shaders/shader_values.h"
 
 #include <algorithm>
 

@@ -2,10 +2,10 @@
 #pragma once
 
 #include "driver/adapter/adapter.h"
+#include "driver/applications/profile.h"
+#include "driver/applications/shader_values.h"
 #include "driver/layers/frame/layer_device.h"
-#include "driver/layers/profile/applications/profile.h"
 #include "driver/layers/profile/effects.h"
-#include "driver/layers/profile/shaders/shader_values.h"
 #include "driver/layers/profile/shaders/shared_shaders.h"
 #include "driver/layers/profile/trim_simulation.h"
 

@@ -2,11 +2,11 @@
 // the calls between the runtime and the driver. Nearly every process has it, so a call that nobody wants anything of
 // passes for free: the runtime gets the next layer's own function.
 #include "ddi/kept_calls.h"
+#include "driver/applications/identity.h"
+#include "driver/applications/stencil_shaders.h"
 #include "driver/layers/frame/layer.h"
-#include "driver/layers/profile/applications/identity.h"
 #include "driver/layers/profile/library/device_part.h"
 #include "driver/layers/profile/library/library_profile.h"
-#include "driver/layers/profile/shaders/stencil_shaders.h"
 #include "driver/layers/profile/wrappers/families.h"
 #include "driver/postfx/display/display_processing.h"
 #include "kernel_driver/adapter_fields.h"

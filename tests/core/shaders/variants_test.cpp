@@ -3,10 +3,10 @@
 #include "tests/drawing.h"
 #include "tests/shaders.h"
 
+#include "driver/applications/shader_values.h"
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/linked_pipelines.h"
-#include "driver/layers/profile/shaders/shader_values.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <thread>

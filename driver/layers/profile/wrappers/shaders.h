@@ -1,7 +1,7 @@
 // Shaders: equal ones are made once. The runtime's memory of each leads to the one that it shares.
 #pragma once
 
-#include "driver/layers/profile/shaders/replacements.h"
+#include "driver/applications/replacements.h"
 #include "driver/layers/profile/wrappers/held_copies.h"
 #include "driver/layers/profile/wrappers/library.h"
 

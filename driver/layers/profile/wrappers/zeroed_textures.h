@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ddi/resource_records.h"
-#include "driver/layers/profile/applications/profile.h"
+#include "driver/applications/profile.h"
 
 #include <memory>
 

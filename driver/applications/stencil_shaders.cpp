@@ -1,4 +1,4 @@
-#include "driver/layers/profile/shaders/stencil_shaders.h"
+#include "driver/applications/stencil_shaders.h"
 
 #include "kernel_driver/adapter_fields.h"
 

@@ -1,4 +1,4 @@
-#include "driver/layers/profile/applications/identity.h"
+#include "driver/applications/identity.h"
 
 #include "platform/loaded_modules.h"
 #include "platform/process.h"

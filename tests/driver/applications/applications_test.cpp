@@ -1,7 +1,7 @@
 // Who runs, and what the driver does differently for it.
 #include "driver/adapter/adapter.h"
-#include "driver/layers/profile/applications/identity.h"
-#include "driver/layers/profile/applications/workarounds.h"
+#include "driver/applications/identity.h"
+#include "driver/applications/workarounds.h"
 #include "driver/layers/profile/library/library_profile.h"
 #include "host/kernel/default_adapter.h"
 #include "kernel_driver/adapter_fields.h"

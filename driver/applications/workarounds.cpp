@@ -1,6 +1,6 @@
-#include "driver/layers/profile/applications/workarounds.h"
+#include "driver/applications/workarounds.h"
 
-#include "driver/layers/profile/applications/same_name.h"
+#include "driver/applications/same_name.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
-#include "driver/layers/profile/shaders/shader_values.h"
+#include "driver/applications/shader_values.h"
 
 #include "driver/adapter/adapter.h"
-#include "driver/layers/profile/applications/identity.h"
+#include "driver/applications/identity.h"
+#include "driver/applications/stencil_shaders.h"
 #include "driver/layers/profile/profile_device.h"
-#include "driver/layers/profile/shaders/stencil_shaders.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "ddi/types.h"
-#include "driver/layers/profile/library/stage_settings.h"
+#include "driver/applications/stage_settings.h"
 
 #include <unordered_map>
 

@@ -1,6 +1,6 @@
-#include "driver/layers/profile/library/stage_settings.h"
+#include "driver/applications/stage_settings.h"
 
-#include "driver/layers/profile/applications/same_name.h"
+#include "driver/applications/same_name.h"
 #include "driver/layers/profile/library/library_profile.h"
 
 #include <algorithm>

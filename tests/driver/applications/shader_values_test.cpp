@@ -1,10 +1,10 @@
 // What an application's profile wants of single shaders.
-#include "driver/layers/profile/shaders/shader_values.h"
+#include "driver/applications/shader_values.h"
 
 #include "driver/adapter/adapter.h"
+#include "driver/applications/replacements.h"
+#include "driver/applications/stencil_shaders.h"
 #include "driver/common/hash.h"
-#include "driver/layers/profile/shaders/replacements.h"
-#include "driver/layers/profile/shaders/stencil_shaders.h"
 #include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/shaders.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ddi/types.h"
-#include "driver/layers/profile/applications/profile.h"
+#include "driver/applications/profile.h"
 
 #include <span>
 

@@ -1,4 +1,4 @@
-#include "driver/layers/profile/shaders/replacements.h"
+#include "driver/applications/replacements.h"
 
 #include "driver/common/hash.h"
 
