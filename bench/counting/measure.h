@@ -3,8 +3,8 @@
 
 #include "bench/counting/marks.h"
 #include "driver/core/device/device.h"
-#include "driver/core/queries/profiler_link.h"
 #include "driver/core/resources/resource.h"
+#include "driver/core/shaders/profiler_link.h"
 #include "host/runtime/device.h"
 #include "host/runtime/swap_chain.h"
 

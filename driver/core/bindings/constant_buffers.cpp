@@ -2,8 +2,8 @@
 
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/set_functions.h"
-#include "driver/core/bindings/surface_states.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/resources/views/surface_states.h"
 
 namespace CORE {
 namespace {

@@ -2,7 +2,6 @@
 // stages see. One call sets them all.
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/set_functions.h"
-#include "driver/core/bindings/surface_states.h"
 #include "driver/core/bindings/target_states.h"
 #include "driver/core/bindings/unordered_access.h"
 #include "driver/core/cmdbuf/graphics_call.h"
@@ -11,6 +10,7 @@
 #include "driver/core/hardware/commands/raster.h"
 #include "driver/core/passes/blocks/depth_blocks.h"
 #include "driver/core/passes/settling.h"
+#include "driver/core/resources/views/surface_states.h"
 #include "driver/core/resources/views/view_surfaces.h"
 #include "driver/core/state/pipeline_facts.h"
 

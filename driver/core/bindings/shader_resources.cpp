@@ -1,10 +1,10 @@
 // Textures and buffers that shaders read through views.
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/bindings/set_functions.h"
-#include "driver/core/bindings/surface_states.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/formats/format_table.h"
+#include "driver/core/resources/views/surface_states.h"
 #include "driver/core/shaders/stages/bound_compute.h"
 #include "driver/core/shaders/stages/known_bindings.h"
 #include "kernel_driver/adapter_fields.h"

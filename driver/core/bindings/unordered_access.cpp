@@ -1,10 +1,10 @@
 #include "driver/core/bindings/unordered_access.h"
 
 #include "driver/core/bindings/set_functions.h"
-#include "driver/core/bindings/surface_states.h"
 #include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/settling.h"
+#include "driver/core/resources/views/surface_states.h"
 
 namespace CORE {
 

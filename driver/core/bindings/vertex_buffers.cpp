@@ -1,5 +1,5 @@
-#include "driver/core/bindings/vertex_fetch.h"
 #include "driver/core/cmdbuf/graphics_call.h"
+#include "driver/core/cmdbuf/vertex_fetch.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/hardware/commands/vertex_input.h"
 #include "driver/core/memory/gpu_access.h"

@@ -1,7 +1,6 @@
 #include "driver/core/cmdbuf/batch.h"
 
 #include "driver/core/bindings/bindings.h"
-#include "driver/core/bindings/constant_buffers.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/start_state.h"

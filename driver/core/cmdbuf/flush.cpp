@@ -13,8 +13,8 @@
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/memory/gpu_access.h"
-#include "driver/core/queries/profiler_link.h"
 #include "driver/core/shaders/compiler/compile_priorities.h"
+#include "driver/core/shaders/profiler_link.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <span>

@@ -3,12 +3,12 @@
 
 #include "driver/core/cmdbuf/command_buffer.h"
 #include "driver/core/cmdbuf/frame_count.h"
+#include "driver/core/cmdbuf/predicate.h"
 #include "driver/core/device/errors.h"
 #include "driver/core/device/handles.h"
 #include "driver/core/device/runtime_link.h"
 #include "driver/core/draw/draw_state.h"
 #include "driver/core/memory/memory.h"
-#include "driver/core/queries/predicate.h"
 #include "driver/core/shaders/stages/bound_shaders.h"
 #include "driver/core/stage.h"
 

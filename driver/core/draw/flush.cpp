@@ -2,8 +2,8 @@
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
-#include "driver/core/queries/profiler_link.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
+#include "driver/core/shaders/profiler_link.h"
 
 namespace CORE {
 

@@ -5,7 +5,7 @@
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/primitive.h"
 #include "driver/core/device/device.h"
-#include "driver/core/queries/profiler_link.h"
+#include "driver/core/shaders/profiler_link.h"
 #include "kernel_driver/adapter_fields.h"
 
 namespace CORE {

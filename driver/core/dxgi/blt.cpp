@@ -1,10 +1,10 @@
 // Copies for DXGI: stretched, turned and converted on the way.
+#include "driver/core/cmdbuf/predication_off.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/dxgi/present_steps.h"
 #include "driver/core/passes/copies/texture_copy.h"
 #include "driver/core/passes/resolves/multisample_resolve.h"
 #include "driver/core/passes/settling.h"
-#include "driver/core/queries/predication.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
 
 #include <algorithm>

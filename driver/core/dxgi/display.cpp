@@ -1,9 +1,9 @@
 // What DXGI asks around presentation: display modes, gamma, and the exchange of buffers after a flip.
 #include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/cmdbuf/predication_off.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/settling.h"
-#include "driver/core/queries/predication.h"
 #include "driver/core/resources/resource.h"
 #include "kernel_driver/escapes.h"
 

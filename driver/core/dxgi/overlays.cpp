@@ -1,9 +1,9 @@
 // Several planes that the display hardware shows at once.
+#include "driver/core/cmdbuf/predication_off.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/dxgi/present_steps.h"
 #include "driver/core/memory/gpu_access.h"
-#include "driver/core/queries/predication.h"
 #include "driver/core/resources/resource.h"
 #include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/escapes.h"

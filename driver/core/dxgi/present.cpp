@@ -1,12 +1,12 @@
 // Shows finished surfaces. The driver copies nothing: it does what is still owed to them, submits the batch that drew
 // them, and hands their memory to DXGI.
 #include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/cmdbuf/predication_off.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/dxgi/present_pacing.h"
 #include "driver/core/dxgi/present_steps.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/settling.h"
-#include "driver/core/queries/predication.h"
 #include "kernel_driver/escapes.h"
 
 #include <span>

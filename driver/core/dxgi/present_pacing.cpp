@@ -1,8 +1,8 @@
 #include "driver/core/dxgi/present_pacing.h"
 
+#include "driver/core/cmdbuf/predication_off.h"
 #include "driver/core/dxgi/present_steps.h"
 #include "driver/core/passes/internal_pass.h"
-#include "driver/core/queries/predication.h"
 #include "driver/core/resources/resource.h"
 #include "kernel_driver/escapes.h"
 

@@ -4,7 +4,7 @@
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/passes/resolves/multisample_resolve.h"
 #include "driver/core/passes/settling.h"
-#include "driver/core/queries/profiler_link.h"
+#include "driver/core/shaders/profiler_link.h"
 #include "kernel_driver/escapes.h"
 
 #include <utility>

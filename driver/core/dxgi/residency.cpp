@@ -1,11 +1,11 @@
 // Which memory the system may take first, and what it may take now.
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/cmdbuf/predication_off.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/memory/offers.h"
 #include "driver/core/passes/blocks/color_blocks.h"
-#include "driver/core/queries/predication.h"
 
 #include <algorithm>
 #include <mutex>

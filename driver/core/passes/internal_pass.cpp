@@ -1,12 +1,11 @@
 #include "driver/core/passes/internal_pass.h"
 
 #include "driver/core/bindings/bindings.h"
-#include "driver/core/bindings/surface_states.h"
 #include "driver/core/bindings/target_states.h"
-#include "driver/core/bindings/vertex_fetch.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/cmdbuf/primitive.h"
+#include "driver/core/cmdbuf/vertex_fetch.h"
 #include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/hardware/commands/pipe_control.h"
@@ -15,6 +14,7 @@
 #include "driver/core/hardware/records/viewport.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/pass_in_force.h"
+#include "driver/core/resources/views/surface_states.h"
 #include "kernel_driver/adapter_fields.h"
 
 namespace CORE {

@@ -1,5 +1,4 @@
-#include "driver/core/queries/predication.h"
-
+// The application's predicate: draws and dispatches obey it while it is set.
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/space.h"

@@ -1,5 +1,4 @@
 // Every command once, so that each family proves its encodings and lengths.
-#include "driver/core/cmdbuf/command_stream.h"
 #include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/hardware/commands/blending.h"
 #include "driver/core/hardware/commands/compute.h"

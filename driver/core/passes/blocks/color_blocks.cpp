@@ -1,8 +1,8 @@
 #include "driver/core/passes/blocks/color_blocks.h"
 
 #include "driver/common/round_up.h"
+#include "driver/core/cmdbuf/predication_off.h"
 #include "driver/core/passes/slice_surface.h"
-#include "driver/core/queries/predication.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
 

@@ -1,6 +1,5 @@
 #include "driver/core/passes/blocks/depth_blocks.h"
 
-#include "driver/core/bindings/surface_states.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/hardware/commands/pipe_control.h"
@@ -8,6 +7,7 @@
 #include "driver/core/hardware/records/viewport.h"
 #include "driver/core/passes/clears/clear_rectangles.h"
 #include "driver/core/passes/internal_pass.h"
+#include "driver/core/resources/views/surface_states.h"
 
 #include <bit>
 

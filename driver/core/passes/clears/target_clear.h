@@ -1,7 +1,7 @@
 // Clears of render targets.
 #pragma once
 
-#include "driver/core/passes/clears/clear_value.h"
+#include "driver/core/resources/formats/clear_value.h"
 #include "driver/core/resources/views/views.h"
 
 #include <span>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "driver/core/passes/blocks/color_blocks.h"
-#include "driver/core/passes/clears/clear_value.h"
+#include "driver/core/resources/formats/clear_value.h"
 
 namespace CORE {
 

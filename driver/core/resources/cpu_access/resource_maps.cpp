@@ -1,10 +1,10 @@
 // Maps of everything but dynamic vertex, index and constant buffers.
+#include "driver/core/cmdbuf/predication_off.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/extensions/resource_extension.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/copies/uploads.h"
 #include "driver/core/passes/settling.h"
-#include "driver/core/queries/predication.h"
 #include "driver/core/resources/cpu_access/cpu_writes.h"
 #include "driver/core/resources/cpu_access/map_state.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"

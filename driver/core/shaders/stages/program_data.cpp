@@ -1,8 +1,8 @@
 #include "driver/core/shaders/stages/program_data.h"
 
-#include "driver/core/bindings/surface_states.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/tool_link.h"
+#include "driver/core/resources/views/surface_states.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 
 namespace CORE {

@@ -1,7 +1,6 @@
 // Binding a shader. What an application calls only marks the stage; this runs when a draw has chosen a program, and
 // writes all that it needs.
 #include "driver/core/bindings/draw_bindings.h"
-#include "driver/core/bindings/surface_states.h"
 #include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/cmdbuf/state_place.h"
@@ -9,6 +8,7 @@
 #include "driver/core/device/live_functions.h"
 #include "driver/core/device/tool_link.h"
 #include "driver/core/draw/kept_state.h"
+#include "driver/core/resources/views/surface_states.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/stages/program_choice.h"
 #include "driver/core/shaders/stages/program_data.h"

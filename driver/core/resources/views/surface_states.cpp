@@ -1,7 +1,7 @@
-#include "driver/core/bindings/surface_states.h"
+#include "driver/core/resources/views/surface_states.h"
 
 #include "driver/core/cmdbuf/barriers.h"
-#include "driver/core/passes/clears/clear_value.h"
+#include "driver/core/resources/formats/clear_value.h"
 
 namespace CORE {
 namespace {

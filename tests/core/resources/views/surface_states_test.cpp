@@ -1,5 +1,5 @@
 // What a view's surface state leads to when the view is bound.
-#include "driver/core/bindings/surface_states.h"
+#include "driver/core/resources/views/surface_states.h"
 #include "kernel_driver/adapter_fields.h"
 #include "tests/core/core_test.h"
 

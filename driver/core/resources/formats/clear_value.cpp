@@ -1,4 +1,4 @@
-#include "driver/core/passes/clears/clear_value.h"
+#include "driver/core/resources/formats/clear_value.h"
 
 #include "driver/common/float_codes.h"
 

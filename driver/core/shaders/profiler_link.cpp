@@ -1,4 +1,4 @@
-#include "driver/core/queries/profiler_link.h"
+#include "driver/core/shaders/profiler_link.h"
 
 #include "driver/applications/shader_values.h"
 #include "driver/applications/stencil_shaders.h"
