@@ -1,7 +1,6 @@
-#include "platform/api_sets.h"
+#include "platform/played/api_sets.h"
 
 #include <algorithm>
-#include <atomic>
 #include <mutex>
 #include <set>
 #include <string>
@@ -11,8 +10,7 @@ namespace {
 
 std::mutex absentMutex;
 std::set<std::string, std::less<>> absentContracts;
-std::atomic<uint32_t> displayPaths = 1;
-std::atomic<uint32_t> displayModes = 2;
+constexpr uint32_t kDisplayPaths = 1, kDisplayModes = 2;
 
 }  // namespace
 
@@ -37,8 +35,8 @@ void* FindSystemFunction(std::string_view name) {
 int32_t GetDisplayConfigBufferSizes(uint32_t, uint32_t* pathCount, uint32_t* modeCount) {
     constexpr int32_t kInvalidParameter = 87;
     if (!pathCount || !modeCount) return kInvalidParameter;
-    *pathCount = displayPaths;
-    *modeCount = displayModes;
+    *pathCount = kDisplayPaths;
+    *modeCount = kDisplayModes;
     return 0;
 }
 
@@ -46,18 +44,13 @@ int32_t QueryDisplayConfig(uint32_t, uint32_t* pathCount, DisplayPath* paths, ui
                            uint32_t* topology) {
     constexpr int32_t kTooSmall = 122;
     const uint32_t pathRoom = *pathCount, modeRoom = *modeCount;
-    *pathCount = displayPaths;
-    *modeCount = displayModes;
+    *pathCount = kDisplayPaths;
+    *modeCount = kDisplayModes;
     if (pathRoom < *pathCount || modeRoom < *modeCount) return kTooSmall;
     for (uint32_t i = 0; i < *pathCount; ++i) paths[i] = {.target = i + 1};
     std::fill_n(modes, *modeCount, DisplayMode());
     *topology = 1;
     return 0;
-}
-
-void SetDisplayConfiguration(uint32_t pathCount, uint32_t modeCount) {
-    displayPaths = pathCount;
-    displayModes = modeCount;
 }
 
 }  // namespace platform

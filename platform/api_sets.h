@@ -7,9 +7,8 @@
 
 namespace platform {
 
-// Whether the running system implements an API-set contract. All do until a test removes one.
+// Whether the running system implements an API-set contract.
 bool IsApiSetPresent(std::string_view contract);
-void SetApiSetPresent(std::string_view contract, bool present);
 
 // A function of the system by its name; null for one that is not played here.
 void* FindSystemFunction(std::string_view name);
@@ -27,10 +26,9 @@ struct DisplayMode {
     std::array<uint32_t, 16> words;
 };
 
-// The display paths and modes; tests set them. Both return 0 or an error number.
+// The display paths and modes. Both return 0 or an error number.
 int32_t GetDisplayConfigBufferSizes(uint32_t flags, uint32_t* pathCount, uint32_t* modeCount);
 int32_t QueryDisplayConfig(uint32_t flags, uint32_t* pathCount, DisplayPath* paths, uint32_t* modeCount,
                            DisplayMode* modes, uint32_t* topology);
-void SetDisplayConfiguration(uint32_t pathCount, uint32_t modeCount);  // their targets are 1, 2, ...
 
 }  // namespace platform

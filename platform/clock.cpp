@@ -1,4 +1,4 @@
-#include "platform/clock.h"
+#include "platform/played/clock.h"
 
 #include <atomic>
 #include <thread>

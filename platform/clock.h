@@ -1,4 +1,4 @@
-// The clocks: real ones, until a test takes them over and moves them by hand.
+// The clocks, and waiting by them.
 #pragma once
 
 #include <chrono>
@@ -22,12 +22,6 @@ struct SteadyClock {
 // Wall time in 100 ns units since 1601, as files and events carry it.
 uint64_t SystemFileTime();
 
-// Stops the clocks where they are; AdvanceClock then moves them and wakes everybody who waits for a time.
-void FreezeClock();
-void AdvanceClock(std::chrono::nanoseconds by);
-void ReleaseClock();
-
-// Stopped clocks are moved by whoever sleeps.
 void SleepFor(std::chrono::nanoseconds time);
 
 // Waits for the predicate or the deadline on this clock, whichever comes first; returns the predicate.

@@ -38,29 +38,12 @@ struct Sealed {
     CipherTag tag;
     std::vector<std::byte> text;
 };
-Sealed Encrypt(const CipherKey& key, const CipherNonce& nonce, std::string_view text);
 std::optional<std::string> Decrypt(const CipherKey& key, const Sealed& sealed);
 
 // ECDSA on the curve P-256: the key is a point's x and y, the signature r and s, all with their highest byte first.
 bool IsSignatureOf(const Digest& digest, std::span<const std::byte, 64> signature,
                    std::span<const std::byte, 64> publicKey);
 
-// Makes such signatures, with a key of its own.
-class SigningKey {
-public:
-    SigningKey();
-    ~SigningKey();
-    SigningKey(const SigningKey&) = delete;
-
-    std::array<std::byte, 64> PublicKey() const;
-    std::array<std::byte, 64> Sign(const Digest& digest) const;
-
-private:
-    struct State;
-    std::unique_ptr<State> state_;
-};
-
-std::string ToBase64(std::span<const std::byte> bytes);
 std::optional<std::vector<std::byte>> FromBase64(std::string_view text);
 
 }  // namespace platform

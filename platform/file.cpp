@@ -1,4 +1,4 @@
-#include "platform/file.h"
+#include "platform/played/file.h"
 
 #include "platform/clock.h"
 

@@ -11,12 +11,6 @@
 
 namespace platform {
 
-// "C:\" and the folders below it lie under this root; the host and tests choose it. Until then there are no files.
-void SetFileRoot(const std::string& nativeFolder);
-
-// The native path of a path in the platform's form, without regard to whether it exists; empty when there can't be one.
-std::string NativePath(const std::u16string& path);
-
 // Error numbers have the platform's values; 0 is success.
 inline constexpr uint32_t kErrorFileNotFound = 2;
 inline constexpr uint32_t kErrorPathNotFound = 3;

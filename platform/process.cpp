@@ -1,4 +1,4 @@
-#include "platform/process.h"
+#include "platform/played/process.h"
 
 #include <unistd.h>
 

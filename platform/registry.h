@@ -1,4 +1,4 @@
-// The registry: hives of keys with typed values. It starts empty; hosts and tests fill it.
+// The registry: hives of keys with typed values.
 #pragma once
 
 #include <cstddef>
@@ -46,12 +46,5 @@ private:
     explicit RegistryKey(std::shared_ptr<const RegistryNode> node) : node_(std::move(node)) {}
     std::shared_ptr<const RegistryNode> node_;
 };
-
-// Creates the key where it is missing, with all above it.
-void SetRegistryValue(Hive hive, std::string_view path, RegistryValue value);
-void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueName, std::span<const uint32_t> words);
-void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueName, std::string_view text);
-void CreateRegistryKey(Hive hive, std::string_view path);
-void ClearRegistry();
 
 }  // namespace platform

@@ -1,4 +1,4 @@
-#include "platform/tracing.h"
+#include "platform/played/tracing.h"
 
 #include <algorithm>
 #include <condition_variable>

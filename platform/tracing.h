@@ -1,4 +1,4 @@
-// Event tracing: providers that register here, sessions that enable them, and a recorder that keeps what they write.
+// Event tracing: providers register here, and hear when a session wants their events.
 #pragma once
 
 #include <array>
@@ -45,21 +45,5 @@ void UnregisterProvider(ProviderHandle handle);
 
 // Returns 0, or an error code when the handle is not registered.
 uint32_t WriteEvent(ProviderHandle handle, const EventDescriptor& event, std::span<const EventData> fields);
-
-// --- the session's side ------------------------------------------------------------------------------------------
-
-struct RecordedEvent {
-    Guid provider;
-    EventDescriptor event;
-    std::vector<std::vector<std::byte>> fields;
-};
-
-// Applies to the providers registered now and to those that register later.
-void EnableProvider(const Guid& provider, uint8_t level, uint64_t matchAny, uint64_t matchAll = 0);
-void DisableProvider(const Guid& provider);
-void CaptureProviderState(const Guid& provider);
-
-// Takes what was recorded since the last call.
-std::vector<RecordedEvent> TakeRecordedEvents();
 
 }  // namespace platform

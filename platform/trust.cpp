@@ -1,4 +1,4 @@
-#include "platform/trust.h"
+#include "platform/played/trust.h"
 
 #include "platform/cryptography.h"
 #include "platform/file.h"

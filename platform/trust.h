@@ -12,7 +12,4 @@ class File;
 // them. Nothing when there is no signature that holds.
 std::optional<std::string> PublisherOf(const File& file);
 
-// Signs what the file holds now, in this process. Nothing is trusted until a host or a test does this.
-void Sign(const File& file, const std::string& publisher);
-
 }  // namespace platform

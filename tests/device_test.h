@@ -7,7 +7,7 @@
 
 #include "driver/adapter/settings.h"
 #include "host/runtime/device.h"
-#include "platform/registry.h"
+#include "platform/played/registry.h"
 #include "tests/faults.h"
 
 #include <gmock/gmock.h>

@@ -1,7 +1,7 @@
 // The process is another application while one of these lives.
 #pragma once
 
-#include "platform/process.h"
+#include "platform/played/process.h"
 
 #include <string_view>
 #include <utility>

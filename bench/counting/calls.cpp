@@ -5,7 +5,7 @@
 #include "driver/core/shaders/shader_object.h"
 #include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
-#include "platform/registry.h"
+#include "platform/played/registry.h"
 
 #include <span>
 #include <string_view>

@@ -1,7 +1,7 @@
 // A user's own folder: adapters that open while it is there keep their shaders in it.
 #pragma once
 
-#include "platform/process.h"
+#include "platform/played/process.h"
 #include "tests/platform/processes.h"
 
 class CacheFolder {

@@ -1,7 +1,7 @@
 // The driver's event providers, as sessions name them.
 #pragma once
 
-#include "platform/tracing.h"
+#include "platform/played/tracing.h"
 
 inline constexpr platform::Guid kDriverEvents = {
     0xAD367E62, 0x97EF, 0x4B20, {0x82, 0x35, 0xE8, 0xAB, 0x49, 0xDB, 0x0C, 0x23}};

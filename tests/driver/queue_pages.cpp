@@ -1,7 +1,7 @@
 // Where adapters queue calls, each is handed over by itself: the driver's own thread has work in every test then.
 #include "driver/adapter/settings.h"
 #include "host/kernel/default_adapter.h"
-#include "platform/registry.h"
+#include "platform/played/registry.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "platform/cryptography.h"
+#include "platform/played/cryptography.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
-#include "platform/file.h"
+#include "platform/played/file.h"
 
-#include "platform/clock.h"
+#include "platform/played/clock.h"
 #include "tests/platform/processes.h"
 
 #include <gmock/gmock.h>

@@ -1,7 +1,7 @@
 // Other processes and a drive of their own, for tests of what processes share.
 #pragma once
 
-#include "platform/file.h"
+#include "platform/played/file.h"
 
 #include <sys/wait.h>
 #include <unistd.h>

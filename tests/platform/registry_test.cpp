@@ -1,3 +1,4 @@
+#include "platform/played/registry.h"
 #include "platform/registry_watch.h"
 
 #include <gmock/gmock.h>

@@ -1,7 +1,7 @@
-#include "platform/trust.h"
+#include "platform/played/trust.h"
 
-#include "platform/file.h"
 #include "platform/module.h"
+#include "platform/played/file.h"
 #include "platform/process.h"
 #include "tests/platform/processes.h"
 

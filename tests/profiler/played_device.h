@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/profiler/device_profiler.h"
+#include "platform/played/clock.h"
 
 #include <gtest/gtest.h>
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "driver/shadercache/shader_cache.h"
-#include "platform/file.h"
-#include "platform/process.h"
+#include "platform/played/file.h"
+#include "platform/played/process.h"
 #include "tests/platform/processes.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,6 @@
 #include "driver/shadercache/command_queue.h"
 
+#include "platform/played/clock.h"
 #include "platform/process.h"
 
 #include <gtest/gtest.h>

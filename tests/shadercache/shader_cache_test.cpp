@@ -2,7 +2,7 @@
 
 #include "driver/shadercache/cache_format.h"
 #include "driver/shadercache/file_backed_cache.h"
-#include "platform/clock.h"
+#include "platform/played/clock.h"
 #include "tests/shadercache/cache_fixture.h"
 
 #include <gmock/gmock.h>

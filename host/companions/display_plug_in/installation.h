@@ -2,9 +2,9 @@
 #pragma once
 
 #include "host/companions/display_plug_in/plug_in_control.h"
-#include "platform/cryptography.h"
-#include "platform/file.h"
-#include "platform/registry.h"
+#include "platform/played/cryptography.h"
+#include "platform/played/file.h"
+#include "platform/played/registry.h"
 
 #include <cstring>
 #include <filesystem>

@@ -2,11 +2,11 @@
 #pragma once
 
 #include "host/companions/profile_library/profile_control.h"
-#include "platform/cryptography.h"
-#include "platform/file.h"
+#include "platform/played/cryptography.h"
+#include "platform/played/file.h"
+#include "platform/played/registry.h"
+#include "platform/played/trust.h"
 #include "platform/process.h"
-#include "platform/registry.h"
-#include "platform/trust.h"
 
 #include <filesystem>
 #include <string>

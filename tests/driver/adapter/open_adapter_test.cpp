@@ -1,7 +1,7 @@
 #include "companions/surface_layout.h"
 #include "kernel_driver/adapter_fields.h"
 #include "platform/loaded_modules.h"
-#include "platform/process.h"
+#include "platform/played/process.h"
 #include "tests/device_test.h"
 #include "tests/driver/event_providers.h"
 

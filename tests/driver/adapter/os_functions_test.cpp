@@ -1,7 +1,7 @@
 #include "driver/adapter/os_functions.h"
 
-#include "platform/api_sets.h"
-#include "platform/process.h"
+#include "platform/played/api_sets.h"
+#include "platform/played/process.h"
 
 #include <gtest/gtest.h>
 

@@ -2,8 +2,8 @@
 
 #include "host/kernel/default_adapter.h"
 #include "kernel_driver/adapter_fields.h"
-#include "platform/process.h"
-#include "platform/registry.h"
+#include "platform/played/process.h"
+#include "platform/played/registry.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -3,8 +3,8 @@
 #include "tests/driver/cache_folder.h"
 
 #include "kernel_driver/adapter_fields.h"
-#include "platform/process.h"
-#include "platform/registry.h"
+#include "platform/played/process.h"
+#include "platform/played/registry.h"
 
 #include <algorithm>
 #include <array>

@@ -2,7 +2,7 @@
 #include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/escapes.h"
-#include "platform/clock.h"
+#include "platform/played/clock.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
 

@@ -1,6 +1,6 @@
 // What applications ask the GPU afterwards, and work that depends on the answer.
 #include "kernel_driver/adapter_fields.h"
-#include "platform/clock.h"
+#include "platform/played/clock.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"

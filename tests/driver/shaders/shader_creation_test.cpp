@@ -5,7 +5,7 @@
 #include "tests/shaders.h"
 
 #include "driver/adapter/adapter.h"
-#include "platform/clock.h"
+#include "platform/played/clock.h"
 
 #include <thread>
 

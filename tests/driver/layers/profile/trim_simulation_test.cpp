@@ -1,6 +1,6 @@
 #include "driver/layers/profile/trim_simulation.h"
 
-#include "platform/clock.h"
+#include "platform/played/clock.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,15 @@
+// The registry of the system that is played. It starts empty.
+#pragma once
+
+#include "platform/registry.h"
+
+namespace platform {
+
+// Creates the key where it is missing, with all above it.
+void SetRegistryValue(Hive hive, std::string_view path, RegistryValue value);
+void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueName, std::span<const uint32_t> words);
+void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueName, std::string_view text);
+void CreateRegistryKey(Hive hive, std::string_view path);
+void ClearRegistry();
+
+}  // namespace platform
