@@ -28,6 +28,9 @@ struct CoreServices {
     // Whether this thread's next shader may be the same object as the given one, or as any. Not if the application has
     // asked something for it alone, nor if the other one has no program because of a failure.
     bool (*mayShareShader)(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader);
+
+    // How many batches the kernel driver has refused so far. Nothing in them has happened.
+    uint32_t (*refusedBatches)(D3D10DDI_HDEVICE hDevice);
 };
 
 namespace kin9 {

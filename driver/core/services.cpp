@@ -75,6 +75,10 @@ bool MayShareShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
     return shader && !shader->refusalReported;
 }
 
+uint32_t RefusedBatches(D3D10DDI_HDEVICE hDevice) {
+    return DeviceFrom(hDevice).commands.refusedBatches;
+}
+
 }  // namespace
 
 const CoreServices kCoreServices = {
@@ -87,6 +91,7 @@ const CoreServices kCoreServices = {
     .waitForResourceIdle = WaitForResourceIdle,
     .isRequest = IsRequest,
     .mayShareShader = MayShareShader,
+    .refusedBatches = RefusedBatches,
 };
 
 }  // namespace CORE

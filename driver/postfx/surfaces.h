@@ -1,14 +1,20 @@
 // What an effect keeps beside each surface that may be shown. Any thread may create surfaces while others are shown.
 #pragma once
 
-#include "ddi/types.h"
+#include "ddi/resource_records.h"
 
+#include <algorithm>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <vector>
 
 namespace postfx {
+
+// Misc flags of surfaces that nothing unprotected may be copied from.
+inline constexpr UINT kProtectedContents =
+    D3D11_1DDI_RESOURCE_MISC_RESTRICTED_CONTENT | kResourceMiscProtected | kResourceMisc40000;
 
 template <class Companion>
 class Surfaces {
@@ -29,6 +35,20 @@ public:
         const std::scoped_lock lock(mutex_);
         auto node = companions_.extract(surface.pDrvPrivate);
         return node ? std::move(node.mapped()) : nullptr;
+    }
+
+    // Every surface gets the companion of the next one, as it gets the memory.
+    void Rotate(std::span<const D3D10DDI_HRESOURCE> surfaces) {
+        const std::scoped_lock lock(mutex_);
+        const auto has = [&](D3D10DDI_HRESOURCE surface) { return companions_.contains(surface.pDrvPrivate); };
+        if (!std::ranges::all_of(surfaces, has)) return;
+        for (size_t i = 1; i < surfaces.size(); ++i)
+            std::swap(companions_[surfaces[i - 1].pDrvPrivate], companions_[surfaces[i].pDrvPrivate]);
+    }
+
+    void Clear() {
+        const std::scoped_lock lock(mutex_);
+        companions_.clear();
     }
 
     // Keeps one for a while that has no surface any more: the display may still show what belongs to it.

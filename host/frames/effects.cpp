@@ -20,12 +20,13 @@ constexpr UINT kLeft = 186, kTop = 246, kWidth = 72, kHeight = 60, kScale = 3, k
 
 struct Comparison {
     std::string_view effect;
-    host::PictureSettings without, with;
+    host::PictureSettings settings{};
+    UINT samples = Scene::kSmooth;
     bool hasShim = false, hasPlugIn = false;
 };
 constexpr Comparison kComparisons[] = {
-    {.effect = "anti-aliasing", .without = {.samples = 1}, .with = {.antiAliasing = 1}},
-    {.effect = "sharpening", .with = {.sharpens = 1, .percent = 100}},
+    {.effect = "anti-aliasing", .settings = {.antiAliasing = 1}, .samples = 1},
+    {.effect = "sharpening", .settings = {.sharpens = 1, .percent = 100}},
     {.effect = "plug-in, evening light", .hasPlugIn = true},
     {.effect = "shim, negative", .hasShim = true},
 };
@@ -48,23 +49,23 @@ private:
         std::filesystem::temp_directory_path() / ("display-drive-" + std::to_string(platform::ProcessId()));
 };
 
-std::vector<uint32_t> ShownFrame(Family family, const host::PictureSettings& settings, const Comparison* display) {
-    const host::ControlPanel panel(settings);
+std::vector<uint32_t> ShownFrame(Family family, const Comparison& effect) {
+    const host::ControlPanel panel(effect.settings);
     AdapterInfo info = host::DefaultAdapterInfo(family);
     const platform::Module library =
         platform::Module::Load(std::filesystem::read_symlink("/proc/self/exe").replace_filename(kDisplayShimLibrary));
     std::optional<PlugInDrive> drive;
-    if (display) {
+    if (effect.hasShim || effect.hasPlugIn) {
         panel.FitPictures(info);
         panel.SetForDisplay("AmbientKelvin", 3500);
-        host::ControlOfShim(library).check = display->hasShim ? 0 : -1;
-        if (display->hasPlugIn) drive.emplace();
+        host::ControlOfShim(library).check = effect.hasShim ? 0 : -1;
+        if (effect.hasPlugIn) drive.emplace();
     }
     host::Adapter adapter(info);
     host::Device device(adapter);
     host::SwapChain swapChain(device, kFrame.width, kFrame.height);
     device.dxgi.SetDisplayMode({.hResource = swapChain.BackBuffer()});
-    Scene scene(device, kFrame);
+    Scene scene(device, kFrame, effect.samples);
     scene.Draw(swapChain.BackBuffer(), kDay);
     if (const HRESULT hr = swapChain.Present(); Failed(hr)) throw host::Refused("pfnPresent", hr);
     device.kernel.RunGpu();
@@ -96,9 +97,8 @@ void CompareEffects(Family family, const Options& options) {
     std::cout << "  effects         ";
     for (UINT column = 0; column < std::size(kComparisons); ++column) {
         const Comparison& comparison = kComparisons[column];
-        const bool isForDisplay = comparison.hasShim || comparison.hasPlugIn;
-        sheet.Put(column, 0, ShownFrame(family, comparison.without, nullptr));
-        sheet.Put(column, 1, ShownFrame(family, comparison.with, isForDisplay ? &comparison : nullptr));
+        sheet.Put(column, 0, ShownFrame(family, {.samples = comparison.samples}));
+        sheet.Put(column, 1, ShownFrame(family, comparison));
         std::cout << (column ? "; " : " ") << comparison.effect;
     }
     const std::filesystem::path path = options.folder / (std::string(host::NameOf(family)) + "-effects.png");

@@ -12,7 +12,6 @@ namespace {
 // --- what can be seen ----------------------------------------------------------------------------------------------
 
 constexpr std::array kSky = {0.0018f, 0.0032f, 0.008f, 1.0f};
-constexpr UINT kSamples = 4;
 constexpr uint32_t kMapWidth = 512;
 constexpr uint32_t kGlobePieces = 32;
 constexpr uint32_t kStars = 1600;
@@ -69,12 +68,12 @@ D3D10DDIARG_INPUT_ELEMENT_DESC Element(UINT shaderRegister, DXGI_FORMAT format, 
 
 }  // namespace
 
-Scene::Scene(host::Device& device, FrameSize size) : device_(device), size_(size) {
+Scene::Scene(host::Device& device, FrameSize size, UINT samples) : device_(device), size_(size), samples_(samples) {
     constants_ = device.Create(host::Buffer{
         .size = sizeof(SceneConstants), .bind = D3D10_DDI_BIND_CONSTANT_BUFFER, .usage = D3D10_DDI_USAGE_DYNAMIC});
     const auto surface = [&](DXGI_FORMAT format, UINT bind) {
         return device.Create(host::Texture{
-            .width = size.width, .height = size.height, .format = format, .bind = bind, .samples = kSamples});
+            .width = size.width, .height = size.height, .format = format, .bind = bind, .samples = samples});
     };
     target_ = surface(DXGI_FORMAT_R8G8B8A8_UNORM, D3D10_DDI_BIND_RENDER_TARGET);
     targetView_ = device.Create(host::RenderTargetView{.resource = target_, .format = DXGI_FORMAT_R8G8B8A8_UNORM_SRGB});
@@ -212,6 +211,7 @@ void Scene::Draw(D3D10DDI_HRESOURCE picture, float day) {
     device_.PsSetShaderResources(0, maps_.size(), maps_.data());
     device_.PsSetSamplers(0, 1, &sampler_);
     for (const Part& part : parts_) DrawPart(part);
+    if (samples_ == 1) return device_.ResourceCopy(picture, target_);
     device_.ResourceResolveSubresource(picture, 0, target_, 0, DXGI_FORMAT_R8G8B8A8_UNORM);
 }
 

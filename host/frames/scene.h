@@ -10,7 +10,9 @@ struct FrameSize {
 
 class Scene {
 public:
-    Scene(host::Device& device, FrameSize size);
+    static constexpr UINT kSmooth = 4;  // samples a pixel
+
+    Scene(host::Device& device, FrameSize size, UINT samples = kSmooth);
 
     // `day` goes from 0 to 1 while the planet turns once.
     void Draw(D3D10DDI_HRESOURCE picture, float day);
@@ -40,8 +42,9 @@ private:
 
     host::Device& device_;
     const FrameSize size_;
+    const UINT samples_;
     D3D10DDI_HRESOURCE constants_;
-    D3D10DDI_HRESOURCE target_;  // with several samples a pixel, for smooth edges
+    D3D10DDI_HRESOURCE target_;
     D3D10DDI_HRENDERTARGETVIEW targetView_;
     D3D10DDI_HDEPTHSTENCILVIEW depthView_;
     std::array<D3D10DDI_HSHADERRESOURCEVIEW, 2> maps_;

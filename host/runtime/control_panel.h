@@ -16,8 +16,8 @@ namespace host {
 
 // For one application.
 struct PictureSettings {
-    uint32_t samples = 0;       // of multisampled targets
-    uint32_t antiAliasing = 0;  // 1: in place of several samples; 2: beside them
+    uint32_t samples = 0;       // that multisampled targets have at least
+    uint32_t antiAliasing = 0;  // 1 or 2: of what is shown
     uint32_t sharpens = 0, percent = 0;
 };
 

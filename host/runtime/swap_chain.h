@@ -15,6 +15,9 @@ public:
     // Always the same handle: after a flip it leads to the next buffer's memory.
     D3D10DDI_HRESOURCE BackBuffer() const { return buffers_.front(); }
 
+    // The back buffer first.
+    const std::vector<D3D10DDI_HRESOURCE>& Buffers() const { return buffers_; }
+
     // What a flip showed last.
     D3D10DDI_HRESOURCE FrontBuffer() const { return buffers_.back(); }
 

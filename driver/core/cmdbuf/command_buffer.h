@@ -55,6 +55,7 @@ struct CommandBuffer {
     BatchJournal journal;        // of this batch
     uint32_t startStateEnd = 0;  // bytes of the stream that every batch begins with
     bool submittedOnce = false;
+    uint32_t refusedBatches = 0;
 
     GpuAllocation markers;  // small values that batches write (Marker)
     GpuAllocation instructions;

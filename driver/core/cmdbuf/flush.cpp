@@ -124,6 +124,7 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
     HRESULT hr = Submit(device);
     if (ProfilerLink* const profiler = ProfilerOf(device)) profiler->BatchEnded();
     ++commands.batchFence;
+    commands.refusedBatches += Failed(hr);
     Succeeded(hr) ? commands.journal.Keep() : commands.journal.TakeBack();
     // What the kernel driver refused has left its memory free. Without any memory there is no next batch.
     if (Succeeded(hr) && Failed(TakeBatchMemory(device))) hr = D3DDDIERR_DEVICEREMOVED;

@@ -15,13 +15,12 @@ using postfx::Showing;
 // --- which ---------------------------------------------------------------------------------------------------------
 
 template <class Effect, class... Arguments>
-bool DeviceEffects::AddInPlace(Arguments... arguments) {
-    auto effect = std::make_unique<Effect>(next_, arguments...);
-    if (!effect->IsReady()) return false;
+void DeviceEffects::AddInPlace(Arguments... arguments) {
+    auto effect = std::make_unique<Effect>(next_, drawn_, arguments...);
+    if (!effect->IsReady()) return;
     InPlaceEffect* const inPlace = effect.get();
     effects_.push_back({std::move(effect), inPlace});
     changesSurfaces_ = true;
-    return true;
 }
 
 DeviceEffects::DeviceEffects(const ProfileDevice& device, const Adapter& adapter)
@@ -29,15 +28,9 @@ DeviceEffects::DeviceEffects(const ProfileDevice& device, const Adapter& adapter
     const auto& [setting0, setting1, sampleCount, antiAliasing, setting4, filter, sharpening, percent] =
         adapter.settings.application;
     const Profile& profile = device.profile;
-    if (profile.Has(Feature::AntiAliasing) && AddInPlace<postfx::AntiAliasing>()) {
-        constexpr uint32_t kBesideSamples = 2;
-        if (antiAliasing != kBesideSamples || sampleCount == 1) samples_ = Samples::One;
-    }
+    if (profile.Has(Feature::AntiAliasing)) AddInPlace<postfx::AntiAliasing>();
     if (profile.Has(Feature::Sharpening)) AddInPlace<postfx::Sharpening>(percent);
-    if (profile.Has(Feature::SampleCountOverride) && !profile.Has(Feature::Sharpening)) {
-        samples_ = Samples::Overridden;
-        sampleCount_ = sampleCount;
-    }
+    if (profile.Has(Feature::SampleCountOverride) && !profile.Has(Feature::Sharpening)) leastSamples_ = sampleCount;
     if (!adapter.displayProcessing) return;
     const postfx::Runtime runtime{device.runtime.coreLayer, device.interfaceVersion};
     if (auto effect = adapter.displayProcessing->MakeEffect(next_, runtime)) effects_.push_back({std::move(effect)});
@@ -55,38 +48,50 @@ void DeviceEffects::ChangeDisplayMode() {
 
 // --- surfaces ------------------------------------------------------------------------------------------------------
 
-bool DeviceEffects::Change(D3D11DDIARG_CREATERESOURCE& creation) const {
-    const bool isMultisampled = creation.SampleDesc.Count > 1;
-    if (isMultisampled && samples_ == Samples::Kept) return false;
-    if (isMultisampled && samples_ == Samples::Overridden) {
-        UINT levels = 0;
-        next_.CheckMultisampleQualityLevels(creation.Format, sampleCount_, 0, &levels);
-        if (levels != 0) creation.SampleDesc = {sampleCount_, 0};
-        return levels != 0;
-    }
-    if (isMultisampled) creation.SampleDesc = {1, 0};
-    const bool isShown = changesSurfaces_ && InPlaceEffect::IsMeant(creation);
-    if (isShown) creation.BindFlags |= InPlaceEffect::kBinds;
-    return isShown || isMultisampled;
+// The application's shaders may read each sample that it asked for, so there are never fewer.
+bool DeviceEffects::AddSamples(D3D11DDIARG_CREATERESOURCE& creation) const {
+    if (creation.SampleDesc.Count <= 1 || creation.SampleDesc.Count >= leastSamples_) return false;
+    UINT levels = 0;
+    next_.CheckMultisampleQualityLevels(creation.Format, leastSamples_, 0, &levels);
+    if (levels != 0) creation.SampleDesc = {leastSamples_, 0};
+    return levels != 0;
 }
 
-// One that runs out of memory goes without.
+bool DeviceEffects::Change(D3D11DDIARG_CREATERESOURCE& creation) const {
+    const bool isChangedInPlace = changesSurfaces_ && InPlaceEffect::IsMeant(creation);
+    if (isChangedInPlace) creation.BindFlags |= InPlaceEffect::kBinds;
+    return AddSamples(creation) || isChangedInPlace;
+}
+
+namespace {
+
+// What runs out of memory is left out.
+void Try(auto work) {
+    try {
+        work();
+    } catch (const std::bad_alloc&) {
+    }
+}
+
+}  // namespace
+
 void DeviceEffects::ForEach(auto work) {
-    for (const Entry& entry : effects_) try {
-            work(*entry.effect);
-        } catch (const std::bad_alloc&) {
-        }
+    for (const Entry& entry : effects_) Try([&] { work(*entry.effect); });
 }
 
 void DeviceEffects::Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE resource) {
+    if (changesSurfaces_ && InPlaceEffect::IsMeant(creation)) Try([&] { drawn_.Prepare(creation, resource); });
     ForEach([&](postfx::Effect& effect) { effect.Prepare(creation, resource); });
 }
 
 void DeviceEffects::Forget(D3D10DDI_HRESOURCE resource) {
+    drawn_.Forget(resource);
     ForEach([&](postfx::Effect& effect) { effect.Forget(resource); });
 }
 
 void DeviceEffects::Rotate(std::span<const D3D10DDI_HRESOURCE> resources) {
+    const PredicateOff predicateOff(device_);
+    drawn_.Rotate(resources);
     ForEach([&](postfx::Effect& effect) { effect.Rotate(resources); });
 }
 
@@ -97,16 +102,14 @@ void DeviceEffects::SkipOnce(D3D10DDI_HRESOURCE surface) {
 
 // --- turns ---------------------------------------------------------------------------------------------------------
 
-DeviceEffects::Turn::Turn(DeviceEffects& effects) : effects_(effects) {
-    if (effects.device_.predicate.query.pDrvPrivate) effects.next_.SetPredication({}, FALSE);
+DeviceEffects::Turn::Turn(DeviceEffects& effects) : predicateOff_(effects.device_), effects_(effects) {
+    effects.refusedBefore_ = effects.device_.refusedBatches(effects.device_.hDevice);
     effects.haveTurn_ = true;
 }
 
 DeviceEffects::Turn::~Turn() {
     effects_.haveTurn_ = false;
     effects_.SendApplicationState();
-    const auto& [query, value] = effects_.device_.predicate;
-    if (query.pDrvPrivate) effects_.next_.SetPredication(query, value);
 }
 
 D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
@@ -135,7 +138,17 @@ void DeviceEffects::Turn::Process(D3D10DDI_HRESOURCE surface) {
         if (entry.inPlace) effects_.Run(entry, {surface});
 }
 
-void DeviceEffects::EndPresent() {
+void DeviceEffects::EndShowing(bool isFlipped) {
+    if (!drawn_.HaveChanged()) return;
+    const PredicateOff predicateOff(device_);
+    if (device_.refusedBatches(device_.hDevice) != refusedBefore_)
+        drawn_.ForgetChanges();
+    else
+        isFlipped ? drawn_.LeaveToDisplay() : drawn_.GiveBack();
+}
+
+void DeviceEffects::EndPresent(bool isFlipped) {
+    EndShowing(isFlipped);
     ForEach([](postfx::Effect& effect) { effect.EndPresent(); });
 }
 

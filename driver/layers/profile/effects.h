@@ -1,8 +1,10 @@
 // The post-processing of a device. The layer's steps tell it of surfaces, and give it a turn before they are shown.
 #pragma once
 
+#include "driver/layers/profile/predicate.h"
 #include "driver/postfx/device.h"
 #include "driver/postfx/effect.h"
+#include "driver/postfx/passes/drawn_pictures.h"
 
 #include <memory>
 #include <vector>
@@ -27,6 +29,9 @@ public:
     void Forget(D3D10DDI_HRESOURCE resource);
     void Rotate(std::span<const D3D10DDI_HRESOURCE> resources);
 
+    // Where to read what the application has drawn to a surface, which may hold what the effects have made of it.
+    D3D10DDI_HRESOURCE PictureOf(D3D10DDI_HRESOURCE surface) { return drawn_.PlaceOf(surface); }
+
     // --- turns -----------------------------------------------------------------------------------------------------
 
     // While this lives, effects work in the application's place: no predicate holds, and the driver gets the state that
@@ -44,9 +49,12 @@ public:
         void Process(D3D10DDI_HRESOURCE surface);
 
     private:
+        const PredicateOff predicateOff_;
         DeviceEffects& effects_;
     };
-    void EndPresent();
+    // What had its turn has been copied or flipped.
+    void EndShowing(bool isFlipped);
+    void EndPresent(bool isFlipped);
 
     bool HaveTurn() const { return haveTurn_; }
     template <uint32_t slot>
@@ -75,21 +83,21 @@ private:
         bool isOff = false;  // after an error of its own
     };
     template <class Effect, class... Arguments>
-    bool AddInPlace(Arguments... arguments);
+    void AddInPlace(Arguments... arguments);
     void ForEach(auto work);
     D3D10DDI_HRESOURCE Run(Entry& entry, const postfx::Showing& showing);
+    bool AddSamples(D3D11DDIARG_CREATERESOURCE& creation) const;
     void SendApplicationState();
 
     const ProfileDevice& device_;
     postfx::Device next_;
+    postfx::DrawnPictures drawn_{next_};
     std::vector<Entry> effects_;  // in the order of their work
     bool haveTurn_ = false;
+    uint32_t refusedBefore_ = 0;  // batches, when the last turn began
     postfx::Effect* atWork_ = nullptr;
     bool expectsVideos_ = false;
 
-    // What becomes of multisampled resources.
-    enum class Samples : uint8_t { Kept, One, Overridden };
-    Samples samples_ = Samples::Kept;
-    UINT sampleCount_ = 1;
+    UINT leastSamples_ = 1;  // of multisampled resources
     bool changesSurfaces_ = false;
 };

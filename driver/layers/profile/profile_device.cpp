@@ -11,7 +11,9 @@ void ProfileDevice::Open(Adapter& adapter) {
                  next.pfnCalcPrivateShaderResourceViewSize(hDevice, nullptr),
                  next.pfnCalcPrivateRenderTargetViewSize(hDevice, nullptr),
                  next.pfnCalcPrivateShaderSize(hDevice, nullptr, nullptr)};
-    mayShareShader = CoreServicesOf(adapter.info.RenderCoreFamily()).mayShareShader;
+    const CoreServices& core = CoreServicesOf(adapter.info.RenderCoreFamily());
+    mayShareShader = core.mayShareShader;
+    refusedBatches = core.refusedBatches;
     if (profile.Has(Feature::TrimSimulation)) trims.emplace(hDevice, nextDxgi);
     if (adapter.libraryProfile) JoinLibrary(*this, adapter);
     if (ForEffects::IsWanted(profile)) effects = std::make_unique<DeviceEffects>(*this, adapter);
@@ -39,4 +41,15 @@ void ProfileDevice::HearOfMove(D3D11DDI_DEVICEFUNCS* newPlace) {
 void ProfileDevice::HearOfSubObject(UINT id) {
     constexpr UINT kVideoFunctions = 2;
     if (effects && id == kVideoFunctions) effects->ExpectVideos();
+}
+
+// --- predicates ----------------------------------------------------------------------------------------------------
+
+PredicateOff::PredicateOff(const ProfileDevice& device) : device_(device) {
+    device.next.pfnSetPredication(device.hDevice, {}, FALSE);
+}
+
+PredicateOff::~PredicateOff() {
+    const auto& [query, value] = device_.predicate;
+    if (query.pDrvPrivate) device_.next.pfnSetPredication(device_.hDevice, query, value);
 }

@@ -6,6 +6,7 @@
 #include "driver/applications/shader_values.h"
 #include "driver/layers/frame/layer_device.h"
 #include "driver/layers/profile/effects.h"
+#include "driver/layers/profile/predicate.h"
 #include "driver/layers/profile/shaders/shared_shaders.h"
 #include "driver/layers/profile/trim_simulation.h"
 
@@ -27,12 +28,6 @@ struct HeldCopies {
     bool isHeld = false;
 };
 
-// The application's.
-struct Predicate {
-    D3D10DDI_HQUERY query;
-    BOOL value;
-};
-
 struct ProfileDevice : LayerDevice {
     ProfileDevice(const D3D11DDIARG_CREATEDEVICE& arguments, const Adapter& adapter)
         : LayerDevice(arguments), profile(adapter.profile), creation(arguments), shaderValues(adapter) {}
@@ -48,8 +43,9 @@ struct ProfileDevice : LayerDevice {
     ShaderValues shaderValues;
     NextBytes nextBytes{};
     SharedShaders sharedShaders;
-    bool (*mayShareShader)(D3D10DDI_HDEVICE, D3D10DDI_HSHADER) = nullptr;  // the core's answer
-    Predicate predicate{};                                                 // known if there are effects or held copies
+    bool (*mayShareShader)(D3D10DDI_HDEVICE, D3D10DDI_HSHADER) = nullptr;  // the core's answers
+    uint32_t (*refusedBatches)(D3D10DDI_HDEVICE) = nullptr;
+    Predicate predicate{};  // known if there are effects or held copies
     HeldCopies copies;
     std::unique_ptr<DeviceEffects> effects;
     std::optional<TrimSimulation> trims;

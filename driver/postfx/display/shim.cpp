@@ -94,8 +94,6 @@ private:
 };
 
 bool ShimEffect::Make(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface, ShimmedSurface& shimmed) {
-    constexpr UINT kProtected =
-        D3D11_1DDI_RESOURCE_MISC_RESTRICTED_CONTENT | kResourceMiscProtected | kResourceMisc40000;
     if (creation.MiscFlags & kResourceMisc2000) return false;
     MakeResult(creation, surface, creation.Format, D3D10_DDI_BIND_SHADER_RESOURCE | D3D11_DDI_BIND_UNORDERED_ACCESS,
                shimmed);
@@ -108,7 +106,7 @@ bool ShimEffect::Make(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESO
                     shimmed.ofResult.Create(D3D11DDIARG_CREATEUNORDEREDACCESSVIEW{
                         shimmed.result, creation.Format, dimension, {.Tex2D = {.ArraySize = 1}}}),
                     creation.Format,
-                    (creation.MiscFlags & kProtected) != 0,
+                    (creation.MiscFlags & kProtectedContents) != 0,
                     creation.pPrimaryDesc->VidPnSourceId};
     return true;
 }

@@ -36,8 +36,8 @@ ColorStore StoreOf(const Device& device, DXGI_FORMAT format) {
 
 }  // namespace
 
-AntiAliasing::AntiAliasing(Device& device)
-    : InPlaceEffectOn(device),
+AntiAliasing::AntiAliasing(Device& device, DrawnPictures& drawn)
+    : InPlaceEffectOn(device, drawn),
       objects_(device),
       findEdges_(objects_.CreateComputeShader(FindEdges())),
       countWork_(objects_.CreateComputeShader(CountWork())),

@@ -16,7 +16,7 @@ struct AntiAliasedSurface : InPlaceSurface {
 
 class AntiAliasing : public InPlaceEffectOn<AntiAliasedSurface> {
 public:
-    explicit AntiAliasing(Device& device);
+    AntiAliasing(Device& device, DrawnPictures& drawn);
 
     // Without its shaders it can do nothing.
     bool IsReady() const { return objects_.AreComplete(); }

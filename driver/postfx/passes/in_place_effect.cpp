@@ -24,7 +24,7 @@ bool Describe(const Device& device, const D3D11DDIARG_CREATERESOURCE& creation, 
               InPlaceSurface& described) {
     const D3D10DDI_MIPINFO& size = *creation.pMipInfoList;
     const bool isPlain = size.PhysicalWidth == size.TexelWidth && size.PhysicalHeight == size.TexelHeight &&
-                         creation.ResourceDimension == D3D10DDIRESOURCE_TEXTURE2D && creation.SampleDesc.Count <= 1;
+                         creation.ResourceDimension == D3D10DDIRESOURCE_TEXTURE2D;
     if (!isPlain) return false;
     described.width = size.TexelWidth;
     described.height = size.TexelHeight;

@@ -1,9 +1,9 @@
-// Effects that change a surface itself: compute shaders read it, and write it once nobody reads it any more.
+// Effects that change a surface itself: compute shaders read it, and write it once nobody reads it any more. What the
+// application has drawn there is kept before (drawn_pictures.h).
 #pragma once
 
 #include "driver/postfx/effect.h"
-#include "driver/postfx/objects.h"
-#include "driver/postfx/surfaces.h"
+#include "driver/postfx/passes/drawn_pictures.h"
 
 #include <array>
 #include <utility>
@@ -16,7 +16,7 @@ public:
     static constexpr UINT kBinds = D3D10_DDI_BIND_SHADER_RESOURCE | D3D11_DDI_BIND_UNORDERED_ACCESS;
 
     static bool IsMeant(const D3D11DDIARG_CREATERESOURCE& creation) {
-        return creation.BindFlags & D3D10_DDI_BIND_PRESENT && creation.ArraySize <= 2;
+        return creation.BindFlags & D3D10_DDI_BIND_PRESENT && creation.ArraySize <= 2 && creation.SampleDesc.Count <= 1;
     }
 
     // What was copied there is a video's: it is shown as it is.
@@ -58,7 +58,8 @@ public:
 
     D3D10DDI_HRESOURCE Run(const Showing& showing) override {
         Surface* const surface = showing.isPlane ? nullptr : surfaces_.Find(showing.surface);
-        if (surface && surface->isUsable && !std::exchange(surface->isSkipped, false)) Process(*surface);
+        if (surface && surface->isUsable && !std::exchange(surface->isSkipped, false) && drawn_.Keep(showing.surface))
+            Process(*surface);
         return showing.surface;
     }
     void SkipOnce(D3D10DDI_HRESOURCE hSurface) override {
@@ -66,7 +67,7 @@ public:
     }
 
 protected:
-    explicit InPlaceEffectOn(Device& device) : device_(device) {}
+    InPlaceEffectOn(Device& device, DrawnPictures& drawn) : device_(device), drawn_(drawn) {}
 
     virtual bool MakeWorkspace(Surface& surface) = 0;
     virtual void Process(Surface& surface) = 0;
@@ -74,6 +75,7 @@ protected:
     Device& device_;
 
 private:
+    DrawnPictures& drawn_;
     Surfaces<Surface> surfaces_;
 };
 

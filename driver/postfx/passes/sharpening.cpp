@@ -20,8 +20,8 @@ D3D10DDI_HRESOURCE MakeConstants(Objects& objects, uint32_t percent) {
 
 }  // namespace
 
-Sharpening::Sharpening(Device& device, uint32_t percent)
-    : InPlaceEffectOn(device),
+Sharpening::Sharpening(Device& device, DrawnPictures& drawn, uint32_t percent)
+    : InPlaceEffectOn(device, drawn),
       objects_(device),
       strength_(MakeConstants(objects_, percent)),
       sharpen_(objects_.CreateComputeShader(Sharpen(SharpenedStore::Plain))),

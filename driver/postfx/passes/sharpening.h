@@ -14,7 +14,7 @@ struct SharpenedSurface : InPlaceSurface {
 class Sharpening : public InPlaceEffectOn<SharpenedSurface> {
 public:
     // The least is visible, too.
-    Sharpening(Device& device, uint32_t percent);
+    Sharpening(Device& device, DrawnPictures& drawn, uint32_t percent);
 
     bool IsReady() const { return objects_.AreComplete(); }
 

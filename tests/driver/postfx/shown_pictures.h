@@ -13,18 +13,21 @@ inline host::ShimControl& TheShim() {
     return host::ControlOfShim(library);
 }
 
-// Every effect at once, but for those that replace multisampling.
+// Has the driver's own pass filter what is flipped.
+inline void FilterPictures(const host::ControlPanel& panel, AdapterInfo& info) {
+    TheShim() = {.check = -1};
+    panel.FitPictures(info);
+    panel.SetForDisplay("SupportedCustomLUT", 2);
+    panel.SetForDisplay("SharpnessLevel", 50);
+}
+
+// Every effect at once.
 class PostProcessed {
 public:
-    explicit PostProcessed(AdapterInfo& info) {
-        TheShim() = {.check = -1};
-        panel_.FitPictures(info);
-        panel_.SetForDisplay("SupportedCustomLUT", 2);  // a filter
-        panel_.SetForDisplay("SharpnessLevel", 50);
-    }
+    explicit PostProcessed(AdapterInfo& info) { FilterPictures(panel_, info); }
 
 private:
-    const host::ControlPanel panel_{{.samples = 4, .antiAliasing = 2, .sharpens = 1, .percent = 50}};
+    const host::ControlPanel panel_{{.antiAliasing = 2, .sharpens = 1, .percent = 50}};
 };
 
 inline std::vector<uint32_t> Show(host::Device& device, host::SwapChain& swapChain, const std::vector<uint32_t>& texels,

@@ -37,7 +37,7 @@ struct PreparesEffects : ForEffects {
         if (!block) return;
         D3D11DDIARG_CREATERESOURCE made = *creation;
         next.device.effects->Change(made);
-        block->made = {made.SampleDesc.Count, made.MiscFlags};
+        block->miscFlags = creation->MiscFlags;
         next.device.effects->Prepare(made, hResource);
     }
 };
@@ -111,15 +111,15 @@ struct RunsEffects : ForEffects {
         } catch (const std::bad_alloc&) {
             return next(record);
         }
+        const bool isFlip = record->Flags & kPresentFlip;
         {
             DeviceEffects::Turn turn(effects);
-            const bool isFlip = record->Flags & kPresentFlip;
             present->ForEach([&](D3D10DDI_HRESOURCE& surface) {
                 if (surface.pDrvPrivate) surface = turn.Show({surface, isFlip, OwnPresent<Record>::kHasPlanes});
             });
         }
         const HRESULT hr = next(&present->record);
-        effects.EndPresent();
+        effects.EndPresent(isFlip && Succeeded(hr));
         return hr;
     }
 };
@@ -127,7 +127,7 @@ struct RunsEffects : ForEffects {
 struct EndsPresent : ForEffects {
     static HRESULT Call(const auto& next, auto* record) {
         const HRESULT hr = next(record);
-        next.device.effects->EndPresent();
+        next.device.effects->EndPresent(false);
         return hr;
     }
 };
@@ -161,10 +161,22 @@ struct DescribesScanout {
 // --- copies --------------------------------------------------------------------------------------------------------
 
 struct SkipsVideos : ForEffects {
-    static void Call(const auto& next, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc) {
+    static void Call(const auto& next, D3D10DDI_HRESOURCE hDst, auto... others) {
         DeviceEffects& effects = *next.device.effects;
         if (effects.ExpectsVideos()) effects.SkipOnce(hDst);
-        next(hDst, hSrc);
+        next(hDst, others...);
+    }
+};
+
+struct CopiesWhatWasDrawn : ForEffects {
+    static void Call(const auto& next, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc) {
+        next(hDst, next.device.effects->PictureOf(hSrc));
+    }
+    template <class Record>
+    static HRESULT Call(const auto& next, Record* record) {
+        Record own = *record;
+        own.hSrcResource = next.device.effects->PictureOf(own.hSrcResource);
+        return next(&own);
     }
 };
 
@@ -174,29 +186,13 @@ struct ProcessesCopied : ForEffects {
                      D3D10DDI_HRESOURCE hSrc, auto... others) {
         DeviceEffects& effects = *next.device.effects;
         const ResourceBlock* const block = BlockOf(next.device, hDst);
+        const bool isShown = block && block->miscFlags & kResourceMisc2000;
         if (effects.ExpectsVideos())
             effects.SkipOnce(hDst);
-        else if (block && block->made.miscFlags & kResourceMisc2000)
+        else if (isShown)
             DeviceEffects::Turn(effects).Process(hSrc);
-        next(hDst, dstSubresource, x, y, z, hSrc, others...);
-    }
-};
-
-// What was made with one sample for each pixel needs no resolve.
-struct CopiesInsteadOfResolves : TakesOver {
-    static bool IsWanted(const Profile& profile) {
-        return profile.Has(Feature::AntiAliasing) || profile.Has(Feature::SampleCountOverride);
-    }
-    static void Call(const auto& next, D3D10DDI_HRESOURCE hDst, UINT dstSubresource, D3D10DDI_HRESOURCE hSrc,
-                     UINT srcSubresource, DXGI_FORMAT format) {
-        const ProfileDevice& device = next.device;
-        const ResourceBlock* const block = BlockOf(device, hSrc);
-        if (device.effects->ExpectsVideos()) device.effects->SkipOnce(hDst);
-        if (block && block->made.samples == 1)
-            device.next.pfnResourceCopyRegion(device.hDevice, hDst, dstSubresource, 0, 0, 0, hSrc, srcSubresource,
-                                              nullptr, 0);
-        else
-            next(hDst, dstSubresource, hSrc, srcSubresource, format);
+        next(hDst, dstSubresource, x, y, z, isShown ? hSrc : effects.PictureOf(hSrc), others...);
+        effects.EndShowing(false);
     }
 };
 

@@ -93,8 +93,7 @@ constexpr auto LibrarySteps() {
 template <auto entry>
 constexpr auto PassSteps() {
     constexpr bool mayUseTexels =
-        Entry(entry).IsAmong({&DxgiSlots::pfnBlt, &DxgiSlots::pfnBlt1, &DxgiSlots::pfnResolveSharedResource,
-                              &DxgiSlots::pfnOfferResources1}) ||
+        Entry(entry).IsAmong({&DxgiSlots::pfnResolveSharedResource, &DxgiSlots::pfnOfferResources1}) ||
         Entry(entry).IsAmong({&Slots::pfnDrawInstanced, &Slots::pfnDrawIndexedInstanced, &Slots::pfnDrawAuto,
                               &Slots::pfnDrawInstancedIndirect, &Slots::pfnDrawIndexedInstancedIndirect,
                               &Slots::pfnDispatch, &Slots::pfnDispatchIndirect, &Slots::pfnResourceUpdateSubresourceUP,

@@ -25,9 +25,10 @@ void TakeOwnMemoryBack(ProfileDevice& device, D3D10DDI_HRESOURCE hResource) {
     D3D10DDI_HRESOURCE other = block->madeFor;
     while (BlockOf(device, other)->madeFor != hResource) other = BlockOf(device, other)->madeFor;
 
-    device.next.pfnSetPredication(device.hDevice, {}, FALSE);
-    device.next.pfnResourceCopy(device.hDevice, hResource, other);
-    device.next.pfnSetPredication(device.hDevice, device.predicate.query, device.predicate.value);
+    {
+        const PredicateOff predicateOff(device);
+        device.next.pfnResourceCopy(device.hDevice, hResource, other);
+    }
     ChangePlaces(device, hResource, other);
 }
 

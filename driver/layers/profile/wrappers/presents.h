@@ -23,6 +23,15 @@ struct StepsOf<&DxgiSlots::pfnPresentMultiplaneOverlay1> {
 };
 
 template <>
+struct StepsOf<&DxgiSlots::pfnBlt> {
+    using All = Steps<TellsLibrary, MakesHeldCopy, CopiesWhatWasDrawn>;
+};
+template <>
+struct StepsOf<&DxgiSlots::pfnBlt1> {
+    using All = Steps<TellsLibrary, MakesHeldCopy, CopiesWhatWasDrawn>;
+};
+
+template <>
 struct StepsOf<&DxgiSlots::pfnSetDisplayMode> {
     using All = Steps<MakesHeldCopy, ChangesDisplayMode>;
 };
@@ -37,11 +46,11 @@ struct StepsOf<&Slots::pfnQueryScanoutCaps> {
 
 template <>
 struct StepsOf<&Slots::pfnResourceCopy> {
-    using All = Steps<AsksLibrary, MakesHeldCopy, SkipsVideos>;
+    using All = Steps<AsksLibrary, MakesHeldCopy, SkipsVideos, CopiesWhatWasDrawn>;
 };
 template <>
 struct StepsOf<&Slots::pfnResourceResolveSubresource> {
-    using All = Steps<AsksLibrary, MakesHeldCopy, CopiesInsteadOfResolves>;
+    using All = Steps<AsksLibrary, MakesHeldCopy, SkipsVideos>;
 };
 
 // In calls for the state of compute shaders, the library comes before the effects.

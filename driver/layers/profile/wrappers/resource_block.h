@@ -24,16 +24,11 @@ struct TextureShape {
     friend bool operator==(const TextureShape&, const TextureShape&) = default;
 };
 
-// With effects only: what the next layer was asked for.
-struct MadeResource {
-    UINT samples, miscFlags;
-};
-
 struct ResourceBlock : Pooled<ResourceBlock> {
     WatchedConstants constants;
     TextureShape shape;
     D3D10DDI_HRESOURCE madeFor;  // the handle with which the memory came
-    MadeResource made;
+    UINT miscFlags;              // with effects only
 };
 // With a profile library, its part lies here, behind room for more of the layer's.
 inline constexpr uint32_t kLibraryPartAt = 80;

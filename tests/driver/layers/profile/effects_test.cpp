@@ -13,14 +13,14 @@ class Effects : public testing::Test {
 protected:
     using Resource = ObjectMemory<D3D10DDI_HRESOURCE>;
 
-    Resource Create(UINT binds, UINT samples = 1, UINT misc = 0) {
+    Resource Create(UINT binds, UINT misc = 0) {
         const D3D10DDI_MIPINFO size{64, 32, 1, 64, 32, 1};
         const D3D11DDIARG_CREATERESOURCE creation{.pMipInfoList = &size,
                                                   .ResourceDimension = D3D10DDIRESOURCE_TEXTURE2D,
                                                   .BindFlags = binds,
                                                   .MiscFlags = misc,
                                                   .Format = DXGI_FORMAT_R8G8B8A8_UNORM,
-                                                  .SampleDesc = {samples, 0},
+                                                  .SampleDesc = {1, 0},
                                                   .MipLevels = 1,
                                                   .ArraySize = 1};
         Resource resource(device.functions.pfnCalcPrivateResourceSize(device.hDevice, &creation));
@@ -45,8 +45,9 @@ protected:
 
     static constexpr std::string_view kWork[] = {"Dispatch",     "DispatchIndirect",   "Present",
                                                  "ResourceCopy", "ResourceCopyRegion", "ResourceResolveSubresource"};
-    const std::vector<std::string_view> processed = {"Dispatch", "Dispatch",         "DispatchIndirect",
-                                                     "Dispatch", "DispatchIndirect", "Present"};
+    // What was drawn is kept before, and given back.
+    const std::vector<std::string_view> processed = {"ResourceCopy", "Dispatch",         "Dispatch", "DispatchIndirect",
+                                                     "Dispatch",     "DispatchIndirect", "Present",  "ResourceCopy"};
     ProfiledDevice device{{App::None, {Feature::AntiAliasing}}};
 };
 
@@ -66,22 +67,14 @@ TEST_F(Effects, LeaveVideosAsTheyAre) {
 }
 
 TEST_F(Effects, ComeBeforeCopiesByWhichSurfacesAreShown) {
-    Resource surface = Create(D3D10_DDI_BIND_PRESENT), shown = Create(0, 1, kResourceMisc2000), other = Create(0);
+    Resource surface = Create(D3D10_DDI_BIND_PRESENT), shown = Create(0, kResourceMisc2000), other = Create(0);
     const auto copy = [&](Resource& to) {
         device.functions.pfnResourceCopyRegion(device.hDevice, to, 0, 0, 0, 0, surface, 0, nullptr, 0);
         return TakeWork().size();
     };
-    EXPECT_EQ(copy(shown), 6);
+    EXPECT_EQ(copy(shown), processed.size());
     EXPECT_EQ(copy(other), 1);
     for (Resource* const each : {&surface, &shown, &other}) device.functions.pfnDestroyResource(device.hDevice, *each);
-}
-
-TEST_F(Effects, CopyWhatHasNoSamplesAnyMore) {
-    Resource samples = Create(D3D10_DDI_BIND_RENDER_TARGET, 4), picture = Create(0);
-    device.functions.pfnResourceResolveSubresource(device.hDevice, picture, 0, samples, 0, DXGI_FORMAT_R8G8B8A8_UNORM);
-    EXPECT_THAT(TakeWork(), ElementsAre("ResourceCopyRegion"));
-    device.functions.pfnDestroyResource(device.hDevice, samples);
-    device.functions.pfnDestroyResource(device.hDevice, picture);
 }
 
 // The application's predicate and state come back; meanwhile the driver finds the effect's.

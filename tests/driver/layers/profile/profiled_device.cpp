@@ -128,5 +128,6 @@ ProfiledDevice::ProfiledDevice(const Profile& profile, uint32_t interfaceVersion
                                       .hRTCoreLayer = this,
                                       .p11UMCallbacks = &runtime};
     EXPECT_EQ(adapterFunctions.pfnCreateDevice({&adapter_}, &creation), S_OK);
+    Layer().refusedBatches = [](D3D10DDI_HDEVICE) { return 0u; };
     Layer().mayShareShader = [](D3D10DDI_HDEVICE, D3D10DDI_HSHADER) { return true; };
 }

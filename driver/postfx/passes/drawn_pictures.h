@@ -1,0 +1,58 @@
+// What an application has drawn stays its own. Effects that work in its surfaces change pictures that it may show once
+// more, draw on or copy from: each is kept before, and given back as soon as the display can do without the surface.
+#pragma once
+
+#include "driver/common/ring_place.h"
+#include "driver/postfx/objects.h"
+#include "driver/postfx/surfaces.h"
+
+namespace postfx {
+
+// Beside a surface.
+struct DrawnPicture : RingPlace {
+    explicit DrawnPicture(Device& device) : objects(device) {}
+    ~DrawnPicture() { Leave(); }
+
+    // What the surface holds. Once it was flipped and its buffers have changed places, the application can't draw to
+    // it.
+    enum class State : uint8_t { Drawn, Changed, Flipped, OnDisplay };
+
+    State state = State::Drawn;
+    D3D10DDI_HRESOURCE surface{}, kept{};
+    Objects objects;
+};
+
+class DrawnPictures {
+public:
+    explicit DrawnPictures(Device& device) : device_(device) {}
+
+    void Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface);
+    void Forget(D3D10DDI_HRESOURCE surface) { pictures_.Take(surface); }
+
+    // For whoever is about to change the surface. False if nobody may: the picture can't be kept, or the display still
+    // has it, with all that was done to it.
+    bool Keep(D3D10DDI_HRESOURCE surface);
+
+    // Then one of these has to follow: once others have copied the surfaces, once they were flipped, or when all that
+    // changed them was lost.
+    bool HaveChanged() const { return !changed_.IsAlone(); }
+    void GiveBack();
+    void LeaveToDisplay();
+    void ForgetChanges();
+
+    // The application's buffers have changed places: it draws to the first one next.
+    void Rotate(std::span<const D3D10DDI_HRESOURCE> surfaces);
+
+    // Where to read what the application has drawn.
+    D3D10DDI_HRESOURCE PlaceOf(D3D10DDI_HRESOURCE surface);
+
+private:
+    void GiveBack(DrawnPicture& picture);
+    void EndChanges(auto end);
+
+    Device& device_;
+    Surfaces<DrawnPicture> pictures_;
+    RingPlace changed_;
+};
+
+}  // namespace postfx
