@@ -155,13 +155,13 @@ void DeviceProfiler::BeginTurn() {
 // A shader that stays bound gets its new mode with the next frame, as others do.
 void DeviceProfiler::EndFrameOfTurn(uint32_t queue) {
     using Modes = std::array<uint32_t, 2>;
-    const auto wantedOf = [](const SimdShaderInfo* shader) {
-        return shader ? Modes{shader->width.Wanted(), shader->stencil.Wanted()} : Modes{};
+    const auto modesOf = [](const SimdShaderInfo* shader) {
+        return shader ? Modes{shader->width.Mode(), shader->stencil.Mode()} : Modes{};
     };
-    const std::array before = {wantedOf(bound_[0].shader), wantedOf(bound_[1].shader)};
+    const std::array before = {modesOf(bound_[0].shader), modesOf(bound_[1].shader)};
     if (active_->EndFrame(queue)) active_ = nullptr;
     for (size_t i = 0; i < bound_.size(); ++i)
-        if (wantedOf(bound_[i].shader) != before[i]) device_.ChooseAgain(*bound_[i].shader);
+        if (modesOf(bound_[i].shader) != before[i]) device_.ChooseAgain(*bound_[i].shader);
 }
 
 }  // namespace Profiler

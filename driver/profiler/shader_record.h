@@ -56,7 +56,7 @@ struct ShaderModes {
 
     // The core's; kNoMode while it isn't known.
     uint32_t natural = kNoMode;  // without the profiler
-    uint32_t chosen = kNoMode;   // what Wanted() said when the shader was bound last
+    uint32_t chosen = kNoMode;   // what Mode() said when the shader was bound last
     uint32_t running = kNoMode;  // at the next draw or dispatch
     uint32_t unusable = 0;       // modes that were wanted and can't be had, one bit each
 
@@ -64,17 +64,12 @@ struct ShaderModes {
     static constexpr uint32_t kLooksAgain = ~0u;
     uint32_t rightFor = kLooksAgain;
 
-    // What the core shall let it run in.
-    uint32_t Wanted() const { return In(record ? record->mode.load(std::memory_order_relaxed) : kNoMode); }
-
-    // Any thread may change the record's mode, also since `chosen` was asked for.
-    void NoteRunning() {
-        const uint32_t mode = record->mode.load(std::memory_order_relaxed);
-        rightFor = running == chosen && chosen == In(mode) ? mode : kLooksAgain;
+    // What the profiler has it run in; kNoMode: as it would by itself.
+    uint32_t Mode() const { return record ? record->mode.load(std::memory_order_relaxed) : kNoMode; }
+    uint32_t Wanted() const {
+        const uint32_t mode = Mode();
+        return mode != kNoMode ? mode : natural;
     }
-
-private:
-    uint32_t In(uint32_t modeOfRecord) const { return modeOfRecord != kNoMode ? modeOfRecord : natural; }
 };
 
 // Widths: up to 32 lanes, up to 16, 8. Compute programs have exactly so many.

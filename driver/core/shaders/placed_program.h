@@ -31,12 +31,14 @@ struct ProgramData {
     SurfaceState surface;  // lacks the address
 };
 
+inline constexpr uint32_t kAllLanes = kLanes8 | kLanes16 | kLanes32;
+
 struct PlacedProgram {
-    const CompiledProgram* compiled = nullptr;        // null: nothing to run
-    GpuAllocation* memory = nullptr;                  // of the kernels; stages that were compiled together share it
-    std::array<uint32_t, 3> offsets{};                // of each kernel in there, multiples of 64
-    uint32_t widths = kLanes8 | kLanes16 | kLanes32;  // pixel: kernels that may run, of those that there are
-    uint32_t widthMode = 0;                           // pixel, compute: what it runs in (widths.h)
+    const CompiledProgram* compiled = nullptr;  // null: nothing to run
+    GpuAllocation* memory = nullptr;            // of the kernels; stages that were compiled together share it
+    std::array<uint32_t, 3> offsets{};          // of each kernel in there, multiples of 64
+    uint32_t widths = kAllLanes;                // pixel: kernels that may run, of those that there are
+    uint32_t widthMode = 0;                     // pixel, compute: what it runs in (widths.h)
     ProgramData immediateConstants;
     StageCommands commands;
     ConstantPieces pushed;

@@ -15,7 +15,7 @@ using Profiler::ShaderModes;
 
 // By mode.
 using Widths = std::array<uint32_t, kModes>;
-constexpr Widths kPixelWidths = {kLanes8 | kLanes16 | kLanes32, kLanes8 | kLanes16, kLanes8};
+constexpr Widths kPixelWidths = {kAllLanes, kLanes8 | kLanes16, kLanes8};
 constexpr Widths kComputeWidths = {kLanes32, kLanes16, kLanes8};
 
 constexpr const Widths& ModesOf(Stage stage) {
@@ -105,8 +105,8 @@ bool ChangeWidth(Device& device, ShaderObject& shader, PlacedProgram& program) {
     ShaderModes& width = shader.tuned->width;
     const uint32_t wanted = width.chosen, before = program.widths, ranBefore = width.running;
     if (shader.stage == Stage::Pixel) {
-        const uint32_t allowed = kPixelWidths[wanted == kNoMode ? Profiler::k32Lanes : wanted];
-        program.widths = KernelWidths(*program.compiled) & allowed ? allowed : kPixelWidths[Profiler::k32Lanes];
+        const uint32_t allowed = wanted == kNoMode ? kAllLanes : kPixelWidths[wanted];
+        program.widths = KernelWidths(*program.compiled) & allowed ? allowed : kAllLanes;
         program.widthMode = WidthModeOf(program);
         if (program.widths != before) PrepareCommands(device, program);
         width.record->recompileFlag |= program.As<CompiledPixelProgram>().profilerFlag;

@@ -27,9 +27,10 @@ bool MayChangeWidth(const ShaderObject& shader);
 void AskForWidth(const ShaderObject& shader, VariantWish& wish);
 bool ChangeWidth(Device& device, ShaderObject& shader, PlacedProgram& program);
 
-// Whether the shader runs in another mode than it should. That may last until a program is compiled.
+// Whether the shader should run in another mode, or in none that was chosen. That may last until a program is compiled.
 inline bool IsWidthDue(const ShaderObject& shader) {
-    return shader.tuned->width.running != shader.tuned->width.chosen;
+    const Profiler::ShaderModes& width = shader.tuned->width;
+    return width.chosen == Profiler::kNoMode ? shader.variants.currentKey.widths != 0 : width.running != width.chosen;
 }
 
 // Whether the shader runs as it should, so that binding it again would change nothing.
@@ -37,21 +38,23 @@ inline bool HasItsWidth(const ShaderObject& shader) {
     return !shader.tuned || shader.tuned->width.rightFor == shader.tuned->width.record->mode;
 }
 
-// Chooses the mode, and adds what that takes beyond the shader's own program.
+// Takes the profiler's mode, and adds what that needs beyond the shader's own program.
 inline void AddWidth(const ShaderObject& shader, VariantWish& wish) {
     Profiler::ShaderModes& width = shader.tuned->width;
-    width.chosen = width.Wanted();
-    if (width.chosen != width.natural) [[unlikely]]
+    width.chosen = width.Mode();
+    if (width.chosen != Profiler::kNoMode && width.chosen != width.natural) [[unlikely]]
         AskForWidth(shader, wish);
 }
 
-// Before a program is bound: pixel programs leave out the kernels that are too wide. Says whether others run than
-// before.
+// Before a program is bound: pixel programs leave out the kernels that are too wide. While nothing is decided they run
+// as they were compiled, and one that fits what is bound may be wider than the shader's own. Says whether others run
+// than before.
 inline bool FitWidth(Device& device, ShaderObject& shader, PlacedProgram& program) {
     Profiler::ShaderModes& width = shader.tuned->width;
-    const bool isRight = program.widthMode == width.chosen && !IsWidthDue(shader);
-    const bool changes = !isRight && ChangeWidth(device, shader, program);
-    width.NoteRunning();
+    const bool isFit = width.chosen == Profiler::kNoMode ? program.widths == kAllLanes : width.running == width.chosen;
+    const bool changes = !(isFit && program.widthMode == width.running) && ChangeWidth(device, shader, program);
+    const uint32_t mode = width.Mode();  // any thread may have changed it since it was asked for
+    width.rightFor = width.chosen == mode && !IsWidthDue(shader) ? mode : Profiler::ShaderModes::kLooksAgain;
     return changes;
 }
 

@@ -1,6 +1,8 @@
 // While an application draws, the driver finds out how its costly shaders run fastest. The next run begins with that.
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/shader_object.h"
+#include "driver/core/shaders/stages/stage_parts.h"
+#include "driver/core/shaders/widths.h"
 #include "driver/profiler/shader_record.h"
 #include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
@@ -143,6 +145,17 @@ TEST_F(SUITE(SelfTuning), FindsTheFastestModesForThisRunAndTheNext) {
     EXPECT_EQ(next.Widths(), kFastest);
     EXPECT_EQ(next.OptimisesStencil(), kFamily == Family::Kin9);
     EXPECT_EQ(TheCompiler().Compiles(), compiles);
+}
+
+TEST_F(SUITE(SelfTuning), UntilThenProgramsForWhatIsBoundRunAsTheyWereCompiled) {
+    Game game;
+    ShaderObject& shader = *ShaderFrom(game.shortPixels);
+    ASSERT_TRUE(WaitForProgram(game.core, shader));
+    VariantWish wish{.key = {.constants = 1}, .options = {.widths = kAllLanes}};  // they left it some registers
+    AddWidth(shader, wish);
+    SelectVariant(game.core, shader, wish.key, wish.options);
+    FitWidth(game.core, shader, *SelectedProgram(shader));
+    EXPECT_EQ(shader.tuned->width.running, Profiler::k32Lanes);
 }
 
 // As if there were an experiment with every shader, while windows are measured.
