@@ -4,7 +4,9 @@
 
 namespace Profiler {
 
-Experiment::Experiment(const ExperimentRules& rules, float share) : rules_(rules), share_(share) {
+// Under a predicate, draws take next to nothing.
+Experiment::Experiment(const ExperimentRules& rules, const Contender& shader)
+    : rules_(rules), share_(shader.share), leastTicks_(static_cast<uint64_t>(SpreadOf(shader.frames).mean / 10)) {
     for (Trial::Mode& mode : trial_.modes) mode.frames.reserve(rules.framesPerMode);
 }
 
@@ -15,6 +17,8 @@ Experiment::Frame* Experiment::ThisFrame() {
     if (measured.frames.size() + measured.awaited >= rules_.framesPerMode) return nullptr;
     frames_.push_back({.mode = mode_});
     ++measured.awaited;
+    ++measured.turns;
+    measured.lastTurn = ++turns_;
     isFrameOpen_ = true;
     return &frames_.back();
 }
@@ -57,26 +61,24 @@ bool Experiment::Collect(Frame& frame, bool waits) {
     return true;
 }
 
-// Says whether any frame was of use.
-bool Experiment::CollectFrames(bool waits) {
-    bool isAny = false;
+void Experiment::CollectFrames(bool waits) {
     while (!frames_.empty() && Collect(frames_.front(), waits)) {
         const Frame& frame = frames_.front();
         Trial::Mode& measured = trial_.modes[frame.mode];
         --measured.awaited;
-        if (!frame.isSpoiled) measured.frames.push_back(frame.ticks);
-        isAny |= !frame.isSpoiled;
+        const bool isOfUse = !frame.isSpoiled && frame.ticks >= leastTicks_;
+        if (isOfUse) measured.frames.push_back(frame.ticks);
+        uselessFrames_ = isOfUse ? 0 : uselessFrames_ + 1;
         frames_.pop_front();
     }
-    return isAny;
 }
 
 Experiment::State Experiment::EndFrame(bool waits) {
-    constexpr uint32_t kMostIdleFrames = 2;
+    constexpr uint32_t kMostUselessFrames = 2;
     isFrameOpen_ = false;
-    const bool isIdle = !CollectFrames(waits) && frames_.empty();
-    idleFrames_ = isIdle ? idleFrames_ + 1 : 0;
-    if (idleFrames_ == kMostIdleFrames) return State::Abandoned;
+    if (frames_.empty()) ++uselessFrames_;
+    CollectFrames(waits);
+    if (uselessFrames_ >= kMostUselessFrames) return State::Abandoned;
     if (mode_ == kNoMode) return State::Running;
     if (IsComplete(trial_, rules_)) return State::Complete;
     mode_ = NextMode(trial_, mode_, rules_);

@@ -13,7 +13,7 @@ struct ShaderModes;
 
 class Experiment {
 public:
-    Experiment(const ExperimentRules& rules, float share);
+    Experiment(const ExperimentRules& rules, const Contender& shader);
 
     // Around each draw or dispatch.
     void BeginCall(const ShaderModes& shader, uint32_t leftOut, TimestampPool& timestamps);
@@ -38,16 +38,18 @@ private:
 
     Frame* ThisFrame();
     static bool Collect(Frame& frame, bool waits);
-    bool CollectFrames(bool waits);
+    void CollectFrames(bool waits);
 
     const ExperimentRules& rules_;
     const float share_;
+    const uint64_t leastTicks_;  // of a frame in which the shader did its work
     Trial trial_;
     uint32_t mode_ = kNoMode;
     std::deque<Frame> frames_;  // the oldest first
+    uint32_t turns_ = 0;
     bool isFrameOpen_ = false;  // the last of them is still being drawn
     Stopwatch* openCall_ = nullptr;
-    uint32_t idleFrames_ = 0;
+    uint32_t uselessFrames_ = 0;  // in a row
 };
 
 }  // namespace Profiler

@@ -51,7 +51,7 @@ void ShaderTuner::PickShaders() {
     tried_.reserve(rules_.maxCandidates);
     for (const size_t picked : PickCandidates(contenders, rules_, rules_.maxCandidates)) {
         ShaderRecord& shader = *table_.Ranking()[picked].shader;
-        shader.experiment = std::make_unique<Experiment>(rules_, contenders[picked].share);
+        shader.experiment = std::make_unique<Experiment>(rules_, contenders[picked]);
         tried_.push_back(&shader);
     }
 }

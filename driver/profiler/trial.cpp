@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <utility>
 
 namespace Profiler {
 
@@ -45,14 +46,19 @@ bool IsComplete(const Trial& trial, const ExperimentRules& rules) {
 }
 
 uint32_t NextMode(const Trial& trial, uint32_t mode, const ExperimentRules& rules) {
-    const auto hasBegun = [&](uint32_t one) { return trial.modes[one].awaited || !trial.modes[one].frames.empty(); };
-    if (!hasBegun(trial.natural)) return trial.natural;
-    for (uint32_t step = 1; step <= kModes; ++step) {
-        const uint32_t next = (mode + step) % kModes;
-        const bool isKnown = next == trial.natural || !hasBegun(next) || !trial.modes[next].frames.empty();
-        if (isKnown && !IsMeasured(trial, next, rules)) return next;
+    const auto isAwaited = [](const Trial::Mode& one) { return one.awaited && one.frames.empty(); };
+    const Trial::Mode& natural = trial.modes[trial.natural];
+    if (natural.frames.empty() && !isAwaited(natural)) return trial.natural;
+    uint32_t next = mode;
+    std::pair soonest(~0u, ~0u);
+    for (uint32_t i = 0; i < kModes; ++i) {
+        const Trial::Mode& one = trial.modes[i];
+        const std::pair place(one.turns, ~one.lastTurn);
+        if (place >= soonest || IsMeasured(trial, i, rules) || (i != trial.natural && isAwaited(one))) continue;
+        next = i;
+        soonest = place;
     }
-    return mode;
+    return next;
 }
 
 Decision Decide(const Trial& trial, const ExperimentRules& rules) {

@@ -37,6 +37,8 @@ struct Trial {
     struct Mode {
         std::vector<uint64_t> frames;  // the shader's time in each, once all of it is known
         uint32_t awaited = 0;          // frames whose times have yet to arrive
+        uint32_t turns = 0;            // frames in this mode, whatever became of them
+        uint32_t lastTurn = 0;         // of all turns
     };
 
     uint32_t natural = kNoMode;  // what the shader runs in by itself
@@ -48,8 +50,9 @@ struct Trial {
 bool IsMeasured(const Trial& trial, uint32_t mode, const ExperimentRules& rules);
 bool IsComplete(const Trial& trial, const ExperimentRules& rules);
 
-// The mode for the next frame. They take turns, and the natural one begins. After its first frame, a mode waits until
-// the time of that is known: it may have been slow enough.
+// The mode for the next frame. The natural one begins; then comes that with the fewest turns, and of equals the one
+// that ran last. Were two to alternate strictly, and the application's frames as well, each would see frames of one
+// kind. After its first frame, a mode waits until the time of that is known: it may have been slow enough.
 uint32_t NextMode(const Trial& trial, uint32_t mode, const ExperimentRules& rules);
 
 struct Decision {

@@ -73,6 +73,7 @@ struct PlayedShader {
     Profiler::SimdShaderInfo info;
     std::array<double, Profiler::kModes> ms{};  // a frame, by width
     std::array<double, 2> stencilFactor = {1, 1};
+    std::vector<double> load = {1};  // of frames that follow one another, again and again
     uint32_t calls = 10;
 
     PlayedShader(uint32_t number, std::array<double, Profiler::kModes> itsMs, uint32_t natural,
@@ -97,8 +98,11 @@ public:
         for (PlayedShader* shader : shaders) {
             if (!staysBound) Bind(*shader);
             const double noisy = std::normal_distribution(1.0, noise)(random);
-            for (uint32_t i = 0; i < shader->calls; ++i) Draw(*shader, noisy);
+            for (uint32_t i = 0; i < shader->calls; ++i)
+                Draw(*shader, noisy * shader->load[frame % shader->load.size()]);
         }
+        ++frame;
+        device.now += otherTicks;
         device.Submit(isRefused);
         profiler.BatchEnded();
         profiler.FrameEnded();
@@ -117,6 +121,8 @@ public:
     std::vector<PlayedShader*> shaders;
     std::mt19937 random{1};
     double noise = 0;
+    uint32_t frame = 0;
+    uint64_t otherTicks = 0;  // of a frame, that nobody measures
     bool staysBound = false;  // what the test has bound
     uint32_t reportedCalls = 0;
 
@@ -125,9 +131,10 @@ private:
         const bool isReported = profiler.WantsCalls(shader.info.kind);
         reportedCalls += isReported;
         if (isReported) profiler.BeginCall(shader.info.kind);
-        const auto& [info, ms, stencilFactor, calls] = shader;
-        if (info.stencil.running < stencilFactor.size()) factor *= stencilFactor[info.stencil.running];
-        device.now += static_cast<uint64_t>(ms[info.width.running] * factor / calls * PlayedDevice::kTicksPerMs);
+        const Profiler::SimdShaderInfo& info = shader.info;
+        if (info.stencil.running < shader.stencilFactor.size()) factor *= shader.stencilFactor[info.stencil.running];
+        factor *= shader.ms[info.width.running] / shader.calls;
+        device.now += static_cast<uint64_t>(factor * PlayedDevice::kTicksPerMs);
         if (isReported) profiler.EndCall();
     }
 };

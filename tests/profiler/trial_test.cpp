@@ -61,7 +61,8 @@ TEST(Trials, AnotherModeHasToWinAgainstTheNoise) {
 }
 
 TEST(Trials, ModesTakeTurnsUntilTheyAreMeasured) {
-    const Trial::Mode none, begun{.awaited = 1}, one{{100}}, slow{{110}}, all{{100, 100, 100}};
+    const Trial::Mode none, begun{.awaited = 1, .turns = 1}, slow{{110}, 0, 1}, all{{100, 100, 100}, 0, 3};
+    const auto one = [](uint32_t lastTurn) { return Trial::Mode{{100}, 0, 1, lastTurn}; };
     const struct {
         const char* what;
         Trial trial;
@@ -69,10 +70,11 @@ TEST(Trials, ModesTakeTurnsUntilTheyAreMeasured) {
         bool isComplete = false;
     } kCases[] = {
         {"the natural one begins", {.natural = 1, .modes = {none, none, none}}, 2, 1},
-        {"then the others", {.natural = 1, .modes = {none, begun, none}}, 1, 2},
+        {"then the others", {.natural = 1, .modes = {one(2), one(1), none}}, 0, 2},
         {"which wait for their first times", {.natural = 1, .modes = {begun, begun, begun}}, 2, 1},
-        {"and are done when they are slow", {.natural = 1, .modes = {slow, one, one}}, 2, 1},
-        {"or can't be had", {.natural = 1, .leftOut = 1, .modes = {none, one, one}}, 2, 1},
+        {"of equals the last goes on", {.natural = 1, .modes = {one(2), one(1), one(3)}}, 2, 2},
+        {"slow ones are done", {.natural = 1, .modes = {slow, one(1), all}}, 2, 1},
+        {"or can't be had", {.natural = 1, .leftOut = 1, .modes = {none, one(1), all}}, 2, 1},
         {"all are done", {.natural = 1, .leftOut = 1, .modes = {none, all, slow}}, 2, 2, true},
     };
     for (const auto& [what, trial, mode, next, isComplete] : kCases) {

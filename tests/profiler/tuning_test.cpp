@@ -45,6 +45,29 @@ TEST_F(Tuning, InOneTurnAFasterWidthIsFoundAndASlowerOneIsNotTaken) {
     }
 }
 
+// Frames alternate with lighter ones, or the shader runs under a predicate and does nothing in some.
+TEST_F(Tuning, WhatChangesFromFrameToFrameMisleadsNobody) {
+    const std::vector<double> kLoads[] = {{1, 0.3}, {1, 1e-4}, {1e-4}, {1, 1e-4, 1e-4, 1, 1e-4, 1, 1}};
+    std::mt19937 random(RandomSeed());
+    for (uint32_t run = 0; run < 200; ++run) {
+        PlayedShader shader(run, {}, random() % kModes);
+        for (double& ms : shader.ms) ms = 5 + random() % 10;
+        device.batches.clear();
+        device.batchesBehind = random() % 4;
+        PlayedApplication application(device, PixelWidths());
+        application.noise = 0.01;
+        application.otherTicks = 5 * PlayedDevice::kTicksPerMs;
+        application.Add(shader);
+        application.Frames(kTurn / 2 + random() % 2);  // it was chosen while it was steady
+        shader.load = kLoads[run % std::size(kLoads)];
+        application.Frames(kTurn);
+        const uint32_t natural = shader.info.width.natural;
+        const double best = *std::min_element(shader.ms.begin() + (natural == k8Lanes), shader.ms.end());
+        const bool isSettled = shader.info.width.record->isSettled;
+        EXPECT_NEAR(shader.ms[shader.info.width.running], isSettled ? best : shader.ms[natural], 0.1) << "run " << run;
+    }
+}
+
 TEST_F(Tuning, TheNextRunBeginsWithWhatWasFound) {
     for (const bool isFirstRun : {true, false}) {
         PlayedShader pixel(1, {8, 10, 12}, k16Lanes), compute(2, {10, 8, 1}, k32Lanes, SimdShaderInfo::Kind::Compute);
@@ -117,6 +140,7 @@ TEST_F(Tuning, RandomApplicationsGetFasterOrStayAsTheyWere) {
             device.compilingWidth = turn == 0 && chance(0.5) ? random() % kModes : kNoMode;
             for (uint32_t frame = 0; frame < kTurn; ++frame) application.Frame(chance(0.02));
         }
+        while (shader.info.width.record->experiment) application.Frame();
 
         const uint32_t natural = shader.info.width.natural, running = shader.info.width.running;
         double best = shader.ms[natural];
