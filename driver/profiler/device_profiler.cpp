@@ -142,13 +142,15 @@ bool DeviceProfiler::IsTurnDue() {
     return true;
 }
 
-// When all have had their turn, the next round begins with what takes the time then.
+// When all have had their turn, the next round begins with what takes the time then. The first may begin right after an
+// application has loaded, which is hardly looked at meanwhile.
 void DeviceProfiler::BeginTurn() {
     if (nextTurn_ == optimizations_.size()) {
         nextTurn_ = 0;
         for (const auto& optimization : optimizations_) optimization->BeginRound();
         window_.Request();
     }
+    window_.LookAtOnce();
     if (!optimizations_.empty()) active_ = optimizations_[nextTurn_++].get();
 }
 

@@ -17,6 +17,8 @@ public:
     MeasuringWindow(const Settings& settings, TimestampPool& timestamps, std::span<RecordTable> tables);
 
     void Request();
+    void LookAtOnce() { framesToWait_ = 0; }  // if it hasn't had its frames yet
+
     // Also when it begins with the next frame, because the last try was lost.
     bool IsUnderWay() const { return phase_ != Phase::Idle || framesToWait_ == 1; }
 

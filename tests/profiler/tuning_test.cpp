@@ -68,6 +68,17 @@ TEST_F(Tuning, WhatChangesFromFrameToFrameMisleadsNobody) {
     }
 }
 
+TEST_F(Tuning, AnApplicationThatHasJustLoadedIsLookedAtInTheFirstTurn) {
+    PlayedShader shader(1, {8, 10, 12}, k16Lanes);
+    shader.load = {0.01};
+    PlayedApplication application(device, PixelWidths());
+    application.Add(shader);
+    application.Frames(kTurn - 100);
+    shader.load = {1};
+    application.Frames(130);
+    EXPECT_EQ(shader.info.width.running, k32Lanes);
+}
+
 TEST_F(Tuning, TheNextRunBeginsWithWhatWasFound) {
     for (const bool isFirstRun : {true, false}) {
         PlayedShader pixel(1, {8, 10, 12}, k16Lanes), compute(2, {10, 8, 1}, k32Lanes, SimdShaderInfo::Kind::Compute);
@@ -101,7 +112,7 @@ TEST_F(Tuning, AnApplicationThatTakesNoTimeIsHardlyLookedAt) {
     PlayedApplication application(device, PixelWidths());
     application.Add(shader);
     application.Frames(kTurn);
-    EXPECT_LE(application.reportedCalls / shader.calls, 9u) << "frames";
+    EXPECT_LE(application.reportedCalls / shader.calls, 10u) << "frames: ever fewer, and one for the turn";
 }
 
 TEST_F(Tuning, FrameTimesAreKnownFromThenOn) {
