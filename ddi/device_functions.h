@@ -11,7 +11,7 @@
 #include <type_traits>
 
 struct D3D11DDI_DEVICEFUNCS {
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...) \
+#define DEVICE_FUNCTION(slot, name, words, since, layer, recorded, loss, server, result, ...) \
     result(DDI_CALL* pfn##name)(D3D10DDI_HDEVICE hDevice __VA_OPT__(, ) __VA_ARGS__);
 #include "ddi/device_functions.def"
 };
@@ -21,6 +21,8 @@ static_assert(kDeviceFunctionCount == 176);
 
 // What the threading layer does with a call: write it to its queue, wait for an empty queue first, or make it at once.
 enum class LayerTreatment : uint8_t { Queued, Drained, Direct };
+// Where it stands to the dispatches that a core has recorded: behind them, aware of them, or apart.
+enum class RecordedWork : uint8_t { Behind, Aware, Apart };
 enum class AfterLoss : uint8_t { Stub, Stays };
 
 // Which function of a core serves a slot: its own one, that of another slot, one for all sizes of objects, or none.
@@ -44,15 +46,22 @@ struct DeviceFunctionInfo {
     uint8_t words;  // argument words that the callee removes
     uint8_t since;  // low byte of the first interface version with the slot
     LayerTreatment layer;
+    RecordedWork recorded;
     AfterLoss afterLoss;
     Server server;
 };
 
 inline constexpr DeviceFunctionInfo kDeviceFunctions[] = {
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...) \
-    {"pfn" #name, words, since, LayerTreatment::layer, AfterLoss::loss, Server::server},
+#define DEVICE_FUNCTION(slot, name, words, since, layer, recorded, loss, server, result, ...) \
+    {"pfn" #name, words, since, LayerTreatment::layer, RecordedWork::recorded, AfterLoss::loss, Server::server},
 #include "ddi/device_functions.def"
 };
+
+// Whether the slot's call is the end of an object, its only argument.
+constexpr bool DestroysObject(uint32_t slot) {
+    constexpr uint32_t kDestroyDevice = 99;
+    return kDeviceFunctions[slot].name.starts_with("pfnDestroy") && slot != kDestroyDevice;
+}
 
 // Counts the words of a function's arguments, as the callee will remove them.
 template <class Function>
@@ -62,9 +71,10 @@ struct ArgumentWords<Result(DDI_CALL*)(Arguments...)> {
     static constexpr uint32_t value = (((sizeof(Arguments) + 3) / 4) + ...);
 };
 
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...)     \
-    static_assert(offsetof(D3D11DDI_DEVICEFUNCS, pfn##name) == (slot) * sizeof(void*)); \
-    static_assert(ArgumentWords<decltype(D3D11DDI_DEVICEFUNCS::pfn##name)>::value == (words));
+#define DEVICE_FUNCTION(slot, name, words, since, layer, recorded, loss, server, result, ...)  \
+    static_assert(offsetof(D3D11DDI_DEVICEFUNCS, pfn##name) == (slot) * sizeof(void*));        \
+    static_assert(ArgumentWords<decltype(D3D11DDI_DEVICEFUNCS::pfn##name)>::value == (words)); \
+    static_assert(LayerTreatment::layer != LayerTreatment::Direct || RecordedWork::recorded == RecordedWork::Apart);
 #include "ddi/device_functions.def"
 
 // Interface versions: the low byte decides how long the tables are.

@@ -207,35 +207,36 @@ struct DXGI_DDI_ARG_CHECKMULTIPLANEOVERLAYCOLORSPACESUPPORT {
     BOOL Supported;  // out
 };
 
-// DXGI_FUNCTION(slot, name, record, loss): loss as in device_functions.def; a stub answers D3DDDIERR_DEVICEREMOVED.
+// DXGI_FUNCTION(slot, name, recorded, loss, record): as in device_functions.def. Stubs answer
+// D3DDDIERR_DEVICEREMOVED.
 // clang-format off
 #define DXGI_FUNCTIONS(DXGI_FUNCTION)                                                                                 \
-    DXGI_FUNCTION(0,  Present,                                  DXGI_DDI_ARG_PRESENT, Stub)                           \
-    DXGI_FUNCTION(1,  GetGammaCaps,                             DXGI_DDI_ARG_GET_GAMMA_CONTROL_CAPS, Stays)           \
-    DXGI_FUNCTION(2,  SetDisplayMode,                           DXGI_DDI_ARG_SETDISPLAYMODE, Stays)                   \
-    DXGI_FUNCTION(3,  SetResourcePriority,                      DXGI_DDI_ARG_SETRESOURCEPRIORITY, Stays)              \
-    DXGI_FUNCTION(4,  QueryResourceResidency,                   DXGI_DDI_ARG_QUERYRESOURCERESIDENCY, Stays)           \
-    DXGI_FUNCTION(5,  RotateResourceIdentities,                 DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIES, Stays)       \
-    DXGI_FUNCTION(6,  Blt,                                      DXGI_DDI_ARG_BLT, Stub)                               \
-    DXGI_FUNCTION(7,  ResolveSharedResource,                    DXGI_DDI_ARG_RESOLVESHAREDRESOURCE, Stub)             \
-    DXGI_FUNCTION(8,  Blt1,                                     DXGI_DDI_ARG_BLT1, Stub)                              \
-    DXGI_FUNCTION(9,  OfferResources1,                          DXGI_DDI_ARG_OFFERRESOURCES1, Stub)                   \
-    DXGI_FUNCTION(10, ReclaimResources,                         DXGI_DDI_ARG_RECLAIMRESOURCES, Stays)                 \
-    DXGI_FUNCTION(11, GetMultiplaneOverlayCaps,                 DXGI_DDI_ARG_GETMULTIPLANEOVERLAYCAPS, Stays)         \
-    DXGI_FUNCTION(12, GetMultiplaneOverlayGroupCaps,            DXGI_DDI_ARG_GETMULTIPLANEOVERLAYGROUPCAPS, Stays)    \
-    DXGI_FUNCTION(13, Reserved13,                               void, Stays)                                          \
-    DXGI_FUNCTION(14, PresentMultiplaneOverlay,                 DXGI_DDI_ARG_PRESENTMULTIPLANEOVERLAY, Stub)          \
-    DXGI_FUNCTION(15, Reserved15,                               void, Stays)                                          \
-    DXGI_FUNCTION(16, Present1,                                 DXGI_DDI_ARG_PRESENT1, Stub)                          \
-    DXGI_FUNCTION(17, CheckPresentDurationSupport,              DXGI_DDI_ARG_CHECKPRESENTDURATIONSUPPORT, Stays)      \
-    DXGI_FUNCTION(18, TrimResidencySet,                         DXGI_DDI_ARG_TRIMRESIDENCYSET, Stays)                 \
-    DXGI_FUNCTION(19, CheckMultiplaneOverlayColorSpaceSupport,  DXGI_DDI_ARG_CHECKMULTIPLANEOVERLAYCOLORSPACESUPPORT, Stays) \
-    DXGI_FUNCTION(20, PresentMultiplaneOverlay1,                DXGI_DDI_ARG_PRESENTMULTIPLANEOVERLAY1, Stub)         \
-    DXGI_FUNCTION(21, ReclaimResources1,                        DXGI_DDI_ARG_RECLAIMRESOURCES1, Stays)
+    DXGI_FUNCTION(0,  Present,                                Behind, Stub,  DXGI_DDI_ARG_PRESENT)                    \
+    DXGI_FUNCTION(1,  GetGammaCaps,                           Apart,  Stays, DXGI_DDI_ARG_GET_GAMMA_CONTROL_CAPS)     \
+    DXGI_FUNCTION(2,  SetDisplayMode,                         Apart,  Stays, DXGI_DDI_ARG_SETDISPLAYMODE)             \
+    DXGI_FUNCTION(3,  SetResourcePriority,                    Apart,  Stays, DXGI_DDI_ARG_SETRESOURCEPRIORITY)        \
+    DXGI_FUNCTION(4,  QueryResourceResidency,                 Behind, Stays, DXGI_DDI_ARG_QUERYRESOURCERESIDENCY)     \
+    DXGI_FUNCTION(5,  RotateResourceIdentities,               Behind, Stays, DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIES) \
+    DXGI_FUNCTION(6,  Blt,                                    Behind, Stub,  DXGI_DDI_ARG_BLT)                        \
+    DXGI_FUNCTION(7,  ResolveSharedResource,                  Behind, Stub,  DXGI_DDI_ARG_RESOLVESHAREDRESOURCE)      \
+    DXGI_FUNCTION(8,  Blt1,                                   Behind, Stub,  DXGI_DDI_ARG_BLT1)                       \
+    DXGI_FUNCTION(9,  OfferResources1,                        Behind, Stub,  DXGI_DDI_ARG_OFFERRESOURCES1)            \
+    DXGI_FUNCTION(10, ReclaimResources,                       Behind, Stays, DXGI_DDI_ARG_RECLAIMRESOURCES)           \
+    DXGI_FUNCTION(11, GetMultiplaneOverlayCaps,               Apart,  Stays, DXGI_DDI_ARG_GETMULTIPLANEOVERLAYCAPS)   \
+    DXGI_FUNCTION(12, GetMultiplaneOverlayGroupCaps,          Apart,  Stays, DXGI_DDI_ARG_GETMULTIPLANEOVERLAYGROUPCAPS) \
+    DXGI_FUNCTION(13, Reserved13,                             Apart,  Stays, void)                                    \
+    DXGI_FUNCTION(14, PresentMultiplaneOverlay,               Behind, Stub,  DXGI_DDI_ARG_PRESENTMULTIPLANEOVERLAY)   \
+    DXGI_FUNCTION(15, Reserved15,                             Apart,  Stays, void)                                    \
+    DXGI_FUNCTION(16, Present1,                               Behind, Stub,  DXGI_DDI_ARG_PRESENT1)                   \
+    DXGI_FUNCTION(17, CheckPresentDurationSupport,            Apart,  Stays, DXGI_DDI_ARG_CHECKPRESENTDURATIONSUPPORT) \
+    DXGI_FUNCTION(18, TrimResidencySet,                       Apart,  Stays, DXGI_DDI_ARG_TRIMRESIDENCYSET)           \
+    DXGI_FUNCTION(19, CheckMultiplaneOverlayColorSpaceSupport, Apart,  Stays, DXGI_DDI_ARG_CHECKMULTIPLANEOVERLAYCOLORSPACESUPPORT) \
+    DXGI_FUNCTION(20, PresentMultiplaneOverlay1,              Behind, Stub,  DXGI_DDI_ARG_PRESENTMULTIPLANEOVERLAY1)  \
+    DXGI_FUNCTION(21, ReclaimResources1,                      Behind, Stays, DXGI_DDI_ARG_RECLAIMRESOURCES1)
 // clang-format on
 
 struct DXGI_DDI_BASE_FUNCTIONS {
-#define DXGI_FUNCTION(slot, name, record, loss) HRESULT(DDI_CALL* pfn##name)(record*);
+#define DXGI_FUNCTION(slot, name, recorded, loss, record) HRESULT(DDI_CALL* pfn##name)(record*);
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
 };
@@ -248,7 +249,7 @@ struct DxgiFunctionInfo {
     bool stubAfterLoss;
 };
 inline constexpr std::array<DxgiFunctionInfo, kDxgiFunctionCount> kDxgiFunctions = {{
-#define DXGI_FUNCTION(slot, name, record, loss) {"pfn" #name, std::string_view(#loss) == "Stub"},
+#define DXGI_FUNCTION(slot, name, recorded, loss, record) {"pfn" #name, std::string_view(#loss) == "Stub"},
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
 }};

@@ -1,3 +1,4 @@
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/flush.h"
 #include "driver/core/core_interface.h"
 #include "driver/core/device/device.h"
@@ -39,6 +40,7 @@ void* RecordAt(const D3D10DDI_HDEVICE*, uint32_t) {
 
 // Submits what uses the memory, too.
 HRESULT Settle(Device& device, Resource& resource) {
+    ReplayRecordedCalls(device);
     const HRESULT hr = SettleMemory(device, resource);
     return Succeeded(hr) && IsInBatch(device, resource.main) ? FlushDevice(device) : hr;
 }

@@ -117,7 +117,7 @@ public:
 struct DxgiCalls {
     const LiveTables& tables;
 
-#define DXGI_FUNCTION(slot, name, record, loss) DxgiCall<slot, record> name{tables};
+#define DXGI_FUNCTION(slot, name, recorded, loss, record) DxgiCall<slot, record> name{tables};
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
 };

@@ -198,10 +198,7 @@ void DDI_CALL SetRenderTargets(D3D10DDI_HDEVICE hDevice, const D3D10DDI_HRENDERT
     Device& device = DeviceFrom(hDevice);
     const UavRange uavs =
         RangeOf(WithinSlots(uavIndex, numUAVs, phUAVs, kUavSlots), uavIndex, firstUAVToSet, numUAVsUpdated);
-    if (pUAVInitialCounts) {
-        ReplayRecordedCalls(device);
-        SetHiddenCounters(device, uavs.views, {pUAVInitialCounts, uavs.views.size()});
-    }
+    SetHiddenCounters(device, uavs.views, pUAVInitialCounts);
     if (LeaveToDraw(device, StateGroup::Outputs)) return;
 
     std::array<RenderTargetView*, kTargetSlots> targets;

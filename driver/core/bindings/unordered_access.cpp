@@ -8,6 +8,8 @@
 
 namespace CORE {
 
+using Views = std::span<const D3D11DDI_HUNORDEREDACCESSVIEW>;
+
 void PrepareToWrite(Device& device, const View& view, StateGroup group) {
     Resource& resource = *ResourceFrom(view.hResource);
     PrepareResourceForUse(device, resource);
@@ -28,37 +30,18 @@ SurfaceState UavSurface(Device& device, UnorderedAccessView& view) {
     return state;
 }
 
-void SetHiddenCounters(Device& device, std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views,
-                       std::span<const UINT> counts) {
-    for (size_t i = 0; i < std::min(views.size(), counts.size()); ++i) {
+// --- hidden counters -------------------------------------------------------------------------------------------------
+
+namespace {
+
+void WriteCounters(Device& device, Views views, std::span<const UINT> counts) {
+    for (size_t i = 0; i < views.size(); ++i) {
         auto* const view = ViewFrom<UnorderedAccessView>(views[i]);
         if (!view || !view->counter || counts[i] == kKeepHiddenCounter) continue;
         if (Failed(EnsureSpace(device, {.commands = 2 * kBarrierBytes}))) return;
         EmitBarrier(device, Barrier::DataCacheFlush);  // earlier work may still count
         EmitImmediateWrite(device, view->counter, 0, counts[i]);
     }
-}
-
-void BindComputeUavs(Device& device, uint32_t tableIndex, std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views) {
-    for (const auto handle : views)
-        if (const View* const view = LivingView<UnorderedAccessView>(handle))
-            PrepareUav(device, *view, StateGroup::CsUavs);
-    if (!BeginComputeCall(device, SurfacesNeed(views.size()))) return;
-    for (uint32_t i = 0; i < views.size(); ++i) {
-        UnorderedAccessView* const view = LivingView<UnorderedAccessView>(views[i]);
-        SetTableEntry(device, Stage::Compute, tableIndex + i,
-                      view ? AllocSurfaceState(device, UavSurface(device, *view)) : kNullSurface);
-    }
-}
-
-// --- the compute stage -----------------------------------------------------------------------------------------------
-
-namespace {
-
-using Views = std::span<const D3D11DDI_HUNORDEREDACCESSVIEW>;
-
-void SetUavs(Device& device, uint32_t firstSlot, Views views) {
-    BindComputeUavs(device, kFirstUavIndex + firstSlot, views);
 }
 
 // The runtime gives counts with every call, mostly for views that have none.
@@ -73,12 +56,38 @@ bool SetsCounters(Views views, const UINT* counts) {
 
 }  // namespace
 
+void SetHiddenCounters(Device& device, Views views, const UINT* counts) {
+    if (SetsCounters(views, counts))
+        RecordOrRun<WriteCounters, CallKind::Work>(device, views, std::span(counts, views.size()));
+}
+
+// --- the compute stage -----------------------------------------------------------------------------------------------
+
+void BindComputeUavs(Device& device, uint32_t tableIndex, Views views) {
+    for (const auto handle : views)
+        if (const View* const view = LivingView<UnorderedAccessView>(handle))
+            PrepareUav(device, *view, StateGroup::CsUavs);
+    if (!BeginComputeCall(device, SurfacesNeed(views.size()))) return;
+    for (uint32_t i = 0; i < views.size(); ++i) {
+        UnorderedAccessView* const view = LivingView<UnorderedAccessView>(views[i]);
+        SetTableEntry(device, Stage::Compute, tableIndex + i,
+                      view ? AllocSurfaceState(device, UavSurface(device, *view)) : kNullSurface);
+    }
+}
+
+namespace {
+
+void SetUavs(Device& device, uint32_t firstSlot, Views views) {
+    BindComputeUavs(device, kFirstUavIndex + firstSlot, views);
+}
+
+}  // namespace
+
 void DDI_CALL CsSetUnorderedAccessViews(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,
                                         const D3D11DDI_HUNORDEREDACCESSVIEW* phViews, const UINT* pInitialCounts) {
     Device& device = DeviceFrom(hDevice);
     const Views views = WithinSlots(startSlot, count, phViews, kUavSlots);
-    if (SetsCounters(views, pInitialCounts))
-        RecordOrRun<SetHiddenCounters, CallKind::Work>(device, views, std::span(pInitialCounts, views.size()));
+    SetHiddenCounters(device, views, pInitialCounts);
     if (RecordedBindings* const now = RecordForDispatch<SetUavs>(device, startSlot, views))
         NoteBound(now->written, startSlot, views);
 }

@@ -15,9 +15,8 @@ void PrepareToWrite(Device& device, const View& view, StateGroup group);
 void PrepareUav(Device& device, const View& view, StateGroup group);
 SurfaceState UavSurface(Device& device, UnorderedAccessView& view);
 
-// Counters are given once, and not again when the runtime repeats the call. Recorded calls have run.
-void SetHiddenCounters(Device& device, std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views,
-                       std::span<const UINT> counts);
+// Counters are given once, and not again when the runtime repeats the call. Null: they stay as they are.
+void SetHiddenCounters(Device& device, std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views, const UINT* counts);
 
 // Puts views into the compute stage's table, from this entry on.
 void BindComputeUavs(Device& device, uint32_t tableIndex, std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views);

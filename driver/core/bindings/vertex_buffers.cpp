@@ -19,7 +19,6 @@ using Buffers = std::span<const D3D10DDI_HRESOURCE, Count>;
 // Carries out what waits for the buffers. Says whether the GPU may have written some of late.
 template <size_t Count>
 [[gnu::always_inline]] inline bool Prepare(Device& device, Buffers<Count> buffers) {
-    ReplayRecordedCalls(device);
     bool areWritten = false;
     for (const D3D10DDI_HRESOURCE handle : buffers) {
         Resource* const buffer = ResourceFrom(handle);

@@ -120,13 +120,11 @@ inline bool IsRecordingCalls(const Device& device) {
     return device.recorder && device.recorder->IsRecording();
 }
 
-// First step of nearly every device function: the recorded work comes before its own.
-enum class RecorderMemory : uint8_t { Keep, Release };
-inline void ReplayRecordedCalls(Device& device, RecorderMemory memory = RecorderMemory::Keep) {
-    if (!IsRecordingCalls(device)) [[likely]]
-        return;
-    device.recorder->Replay(device);
-    if (memory == RecorderMemory::Release) device.recorder->ReleaseMemory();
+// The recorded work comes before what follows. Device functions that are behind it have had it run
+// (function_tables.cpp); draws ask for it, and whoever else gets at the batch without such a function before him.
+inline void ReplayRecordedCalls(Device& device) {
+    if (IsRecordingCalls(device)) [[unlikely]]
+        device.recorder->Replay(device);
 }
 
 // While calls are recorded; for RecordOrRun alone.

@@ -7,11 +7,11 @@
 
 namespace CORE {
 
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...) \
+#define DEVICE_FUNCTION(slot, name, words, since, layer, recorded, loss, server, result, ...) \
     result DDI_CALL name(D3D10DDI_HDEVICE hDevice __VA_OPT__(, ) __VA_ARGS__);
 #include "ddi/device_functions.def"
 
-#define DXGI_FUNCTION(slot, name, record, loss) HRESULT DDI_CALL name(record* arguments);
+#define DXGI_FUNCTION(slot, name, recorded, loss, record) HRESULT DDI_CALL name(record* arguments);
 DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
 

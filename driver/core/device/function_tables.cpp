@@ -1,6 +1,8 @@
 #include "driver/core/device/function_tables.h"
 
 #include "driver/common/exceptions.h"
+#include "driver/common/made_objects.h"
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/handles.h"
@@ -23,13 +25,18 @@ constexpr HRESULT AnswerOf(std::string_view resultType, HRESULT failure) {
     return resultType == "BOOL" ? TRUE : 0;
 }
 
-// Keeps exceptions from the runtime, which knows none.
-template <auto function, HRESULT failure, class = decltype(function)>
+// Stands before every function: has recorded dispatches run that the call is behind, and keeps exceptions from the
+// runtime, which knows none.
+template <uint32_t slot, auto function, HRESULT failure, class = decltype(function)>
 struct Guarded;
-template <auto function, HRESULT failure, class Result, class... Arguments>
-struct Guarded<function, failure, Result(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...)> {
+template <uint32_t slot, auto function, HRESULT failure, class Result, class... Arguments>
+struct Guarded<slot, function, failure, Result(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...)> {
     static Result DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
         try {
+            if constexpr (DestroysObject(slot))
+                if (!IsMade(arguments...)) return;
+            if constexpr (kDeviceFunctions[slot].recorded == RecordedWork::Behind)
+                ReplayRecordedCalls(DeviceFrom(hDevice));
             return function(hDevice, arguments...);
         } catch (...) {
             ReportError(DeviceFrom(hDevice), ResultOfException(), ErrorSite::Memory);
@@ -37,10 +44,15 @@ struct Guarded<function, failure, Result(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments.
         }
     }
 };
-template <auto function, HRESULT failure, class Record>
-struct Guarded<function, failure, HRESULT(DDI_CALL*)(Record*)> {
+
+template <RecordedWork recorded, auto function, class = decltype(function)>
+struct GuardedDxgi;
+template <RecordedWork recorded, auto function, class Record>
+struct GuardedDxgi<recorded, function, HRESULT(DDI_CALL*)(Record*)> {
     static HRESULT DDI_CALL Call(Record* arguments) {
         try {
+            if constexpr (recorded == RecordedWork::Behind)
+                if (arguments) ReplayRecordedCalls(DeviceFrom(arguments->hDevice));
             return function(arguments);
         } catch (...) {
             return ResultOfException();
@@ -55,16 +67,22 @@ struct ObjectSize<SIZE_T(DDI_CALL*)(Arguments...)> {
     static SIZE_T DDI_CALL Call(Arguments...) { return kPrivateObjectSize; }
 };
 
-template <Server::Kind server, auto function, HRESULT failure>
+template <uint32_t slot, auto function, HRESULT failure>
 decltype(function) EntryFor() {
-    if constexpr (server == Server::Own) return &Guarded<function, failure>::Call;
-    if constexpr (server == Server::Size) return &ObjectSize<decltype(function)>::Call;
+    constexpr Server::Kind kServer = kDeviceFunctions[slot].server;
+    if constexpr (kServer == Server::Own) return &Guarded<slot, function, failure>::Call;
+    if constexpr (kServer == Server::Size) return &ObjectSize<decltype(function)>::Call;
     return nullptr;
 }
 
-// Some slots of DXGI's table belong to nothing.
-template <class Record>
-constexpr Server::Kind kServes = std::is_void_v<Record> ? Server::None : Server::Own;
+// Some slots of the table belong to nothing.
+template <RecordedWork recorded, auto function, class Record>
+decltype(function) DxgiEntryFor() {
+    if constexpr (std::is_void_v<Record>)
+        return nullptr;
+    else
+        return &GuardedDxgi<recorded, function>::Call;
+}
 
 // The layers above rely on finding the same function twice.
 void ShareFunctions(D3D11DDI_DEVICEFUNCS& functions) {
@@ -84,16 +102,16 @@ bool HasFunctionTables(uint32_t interfaceVersion) {
 void InstallFunctions(const RuntimeLink& runtime) {
     D3D11DDI_DEVICEFUNCS& functions = *runtime.deviceFuncs;
     const uint32_t count = DeviceFunctionCount(runtime.interfaceVersion);
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...) \
-    if (slot < count) functions.pfn##name = EntryFor<Server::server, &name, AnswerOf(#result, E_OUTOFMEMORY)>();
+#define DEVICE_FUNCTION(slot, name, words, since, layer, recorded, loss, server, result, ...) \
+    if (slot < count) functions.pfn##name = EntryFor<slot, &name, AnswerOf(#result, E_OUTOFMEMORY)>();
 #include "ddi/device_functions.def"
 
     ShareFunctions(functions);
 
     DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions = *runtime.dxgiFuncs;
-#define DXGI_FUNCTION(slot, name, record, loss)             \
+#define DXGI_FUNCTION(slot, name, recorded, loss, record)   \
     if (slot < DxgiFunctionCount(runtime.interfaceVersion)) \
-        dxgiFunctions.pfn##name = EntryFor<kServes<record>, &name, E_OUTOFMEMORY>();
+        dxgiFunctions.pfn##name = DxgiEntryFor<RecordedWork::recorded, &name, record>();
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
 }
@@ -127,13 +145,13 @@ struct Removed<answer, Result(DDI_CALL*)(Arguments...)> {
 void InstallRemovedFunctions(const RuntimeLink& runtime) {
     D3D11DDI_DEVICEFUNCS& functions = *runtime.deviceFuncs;
     const uint32_t count = DeviceFunctionCount(runtime.interfaceVersion);
-#define DEVICE_FUNCTION(slot, name, words, since, layer, loss, server, result, ...) \
-    if (AfterLoss::loss == AfterLoss::Stub && slot < count)                         \
+#define DEVICE_FUNCTION(slot, name, words, since, layer, recorded, loss, server, result, ...) \
+    if (AfterLoss::loss == AfterLoss::Stub && slot < count)                                   \
         functions.pfn##name = Removed<AnswerOf(#result, D3DDDIERR_DEVICEREMOVED), decltype(functions.pfn##name)>::Call;
 #include "ddi/device_functions.def"
 
     DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions = *runtime.dxgiFuncs;
-#define DXGI_FUNCTION(slot, name, record, loss)                                                   \
+#define DXGI_FUNCTION(slot, name, recorded, loss, record)                                         \
     if (AfterLoss::loss == AfterLoss::Stub && slot < DxgiFunctionCount(runtime.interfaceVersion)) \
         dxgiFunctions.pfn##name = Removed<D3DDDIERR_DEVICEREMOVED, decltype(dxgiFunctions.pfn##name)>::Call;
     DXGI_FUNCTIONS(DXGI_FUNCTION)

@@ -1,6 +1,5 @@
 // The runtime's own flush.
 #include "driver/core/cmdbuf/batch.h"
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
 #include "driver/core/shaders/profiler_link.h"
@@ -9,7 +8,6 @@ namespace CORE {
 
 BOOL DDI_CALL Flush(D3D10DDI_HDEVICE hDevice, UINT contextType, UINT flushFlags) {
     Device& device = DeviceFrom(hDevice);
-    ReplayRecordedCalls(device);
     if (flushFlags & kFlushReleaseTemporaryMemory) {
         device.uploads.reset();
         device.memory.releases.FreeAllPassed(CompletedFence(device.memory));

@@ -1,6 +1,5 @@
 #include "driver/core/draw/multi_draws.h"
 
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/draw/draws.h"
 #include "driver/core/draw/validation.h"
 #include "driver/core/resources/resource.h"
@@ -14,7 +13,6 @@ namespace {
 constexpr uint32_t kLeastDrawsForGpu = 16;
 
 uint32_t ReadCount(Device& device, const MultiDrawRequest& request) {
-    ReplayRecordedCalls(device);  // they may write it
     const BufferRest count = RestOf(device, request.count, request.countOffset);
     if (!count.memory || !count.Has(sizeof(uint32_t))) return 0;
     return ReadForDraw(device, *count.memory, count.offset, ErrorSite::ExtensionUpdate);

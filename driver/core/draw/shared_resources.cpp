@@ -1,5 +1,4 @@
 // Resources that devices share change hands: the batch that uses one is submitted before another device may have it.
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/resource.h"
@@ -8,7 +7,6 @@ namespace CORE {
 
 HRESULT DDI_CALL AcquireResource(D3D10DDI_HDEVICE hDevice, const D3D10DDI_HRESOURCE* phResource, UINT value) {
     Device& device = DeviceFrom(hDevice);
-    ReplayRecordedCalls(device);
     Resource* const resource = phResource ? ResourceFrom(*phResource) : nullptr;
     if (!resource || IsInBatch(device, *resource)) FlushDevice(device);
 
@@ -18,7 +16,6 @@ HRESULT DDI_CALL AcquireResource(D3D10DDI_HDEVICE hDevice, const D3D10DDI_HRESOU
 
 HRESULT DDI_CALL ReleaseResource(D3D10DDI_HDEVICE hDevice, const D3D10DDI_HRESOURCE* phResource, UINT value) {
     Device& device = DeviceFrom(hDevice);
-    ReplayRecordedCalls(device);
     if (Resource* const resource = phResource ? ResourceFrom(*phResource) : nullptr) {
         SettleMemory(device, *resource);  // others know nothing of what is still owed to it
         if (IsInBatch(device, *resource)) FlushDevice(device);

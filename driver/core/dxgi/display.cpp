@@ -1,5 +1,4 @@
 // What DXGI asks around presentation: display modes, gamma, and the exchange of buffers after a flip.
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/predication_off.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
@@ -68,7 +67,6 @@ HRESULT DDI_CALL RotateResourceIdentities(DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIE
     if (!std::ranges::all_of(handles, ResourceFrom)) return E_INVALIDARG;
 
     // What waits names its resource by the handle, which is about to lead elsewhere.
-    ReplayRecordedCalls(device);
     const ScopedPredicationOff predicationOff(device);
     for (const D3D10DDI_HRESOURCE handle : handles) PrepareResourceForUse(device, *ResourceFrom(handle));
 
@@ -80,7 +78,6 @@ HRESULT DDI_CALL RotateResourceIdentities(DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIE
 HRESULT DDI_CALL ResolveSharedResource(DXGI_DDI_ARG_RESOLVESHAREDRESOURCE* arguments) {
     if (!arguments) return S_OK;
     Device& device = DeviceFrom(arguments->hDevice);
-    ReplayRecordedCalls(device);
     Resource* const resource = ResourceFrom(arguments->hResource);
     if (!resource) return E_INVALIDARG;
     const ScopedPredicationOff predicationOff(device);

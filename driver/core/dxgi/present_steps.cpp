@@ -43,7 +43,7 @@ void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait) {
 }
 
 HRESULT SubmitForPresent(Device& device) {
-    ReplayRecordedCalls(device, RecorderMemory::Release);
+    if (device.recorder) device.recorder->ReleaseMemory();
     if (device.frames.End(true)) EndProfiledFrame(device);
     device.modes.lasting.ChangeForGood([](LastingModes& modes) { modes.flipWaitArmed = true; });
     return FlushCommandBuffer(device);

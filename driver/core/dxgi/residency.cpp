@@ -1,6 +1,5 @@
 // Which memory the system may take first, and what it may take now.
 #include "driver/core/cmdbuf/batch_memory.h"
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/predication_off.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
@@ -34,7 +33,6 @@ HRESULT DDI_CALL SetResourcePriority(DXGI_DDI_ARG_SETRESOURCEPRIORITY* arguments
 HRESULT DDI_CALL QueryResourceResidency(DXGI_DDI_ARG_QUERYRESOURCERESIDENCY* arguments) {
     if (!arguments) return S_OK;
     Device& device = DeviceFrom(arguments->hDevice);
-    ReplayRecordedCalls(device);
     for (UINT i = 0; i < arguments->Resources; ++i) {
         const D3DDDICB_QUERYRESIDENCY query{.NumAllocations = 1,
                                             .HandleList = MemoryOf(arguments->phResources[i]),
@@ -138,7 +136,6 @@ HRESULT Reclaim(Device& device, std::span<const D3D10DDI_HRESOURCE> resources, R
 HRESULT DDI_CALL OfferResources1(DXGI_DDI_ARG_OFFERRESOURCES1* arguments) {
     if (!arguments) return S_OK;
     Device& device = DeviceFrom(arguments->hDevice);
-    ReplayRecordedCalls(device);
     // Older runtimes have a record without flags.
     const UINT flags = device.runtime.interfaceVersion >= kInterface22 ? arguments->Flags : 0;
     const std::span handles(arguments->phResources, arguments->Resources);

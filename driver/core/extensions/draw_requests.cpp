@@ -1,6 +1,7 @@
 #include "driver/core/extensions/draw_requests.h"
 
 #include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/extensions/extensions.h"
 
@@ -24,6 +25,7 @@ void AskToOverlapWrites(Device& device, bool on) {
 
 void CarryOutDrawRequests(Device& device) {
     constexpr SpaceNeed kNeed{.commands = 2 * kBarrierBytes + SizeOf<CoarsePixelShading>};
+    ReplayRecordedCalls(device);
     if (Failed(BeginGraphicsCall(device, kNeed))) return;  // and the next one tries again
 
     DrawRequests& requests = device.extensions->draws;

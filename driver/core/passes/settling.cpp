@@ -1,6 +1,5 @@
 #include "driver/core/passes/settling.h"
 
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/passes/blocks/color_blocks.h"
 #include "driver/core/passes/blocks/depth_blocks.h"
 #include "driver/core/passes/clears/target_fast_clear.h"
@@ -44,7 +43,6 @@ HRESULT SettleMemory(Device& device, Resource& resource) {
 }
 
 HRESULT ForgetContents(Device& device, Resource& resource) {
-    ReplayRecordedCalls(device);  // they may read what is forgotten now
     if (device.predicationEnabled || IsCopied(resource)) return SettleMemory(device, resource);
     DropClear(resource);
     if (IsBehind(resource)) {
@@ -60,7 +58,6 @@ Replacement::~Replacement() {
 // Blocks that are cleared hide what is written beneath. Where they may be compressed, the same would be taken for
 // something else.
 HRESULT Replacement::Begin() {
-    ReplayRecordedCalls(device_);  // they may read what is replaced now
     WaitingClear* const clear = resource_.waitingClear.get();
     const bool isReplaced = !device_.predicationEnabled && !IsCopied(resource_) && (!clear || !clear->busy);
     if (!isReplaced) return SettleMemory(device_, resource_);

@@ -1,6 +1,5 @@
 // The application's predicate: draws and dispatches obey it while it is set.
 #include "driver/core/cmdbuf/barriers.h"
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/hardware/commands/mi.h"
@@ -57,7 +56,6 @@ bool WritePredicate(Device& device, const QueryObject& query, BOOL value) {
 
 void DDI_CALL SetPredication(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery, BOOL predicateValue) {
     Device& device = DeviceFrom(hDevice);
-    ReplayRecordedCalls(device);
     device.predicationEnabled.Drop();
     const QueryObject* const query = QueryFrom(hQuery);
     if (!query) return;

@@ -1,5 +1,4 @@
 // Creation and destruction of queries.
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/extensions/extensions.h"
 #include "driver/core/queries/metrics_queries.h"
@@ -63,8 +62,7 @@ void DDI_CALL CreateQuery(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_CREATEQUER
         PutObject(hQuery.pDrvPrivate, query.release());
 }
 
-void DDI_CALL DestroyQuery(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery) {
-    ReplayRecordedCalls(DeviceFrom(hDevice));
+void DDI_CALL DestroyQuery(D3D10DDI_HDEVICE, D3D10DDI_HQUERY hQuery) {
     DestroyObject<QueryObject>(hQuery.pDrvPrivate);
 }
 

@@ -1,5 +1,4 @@
 // Whether the GPU has passed the end of a query, and what it has measured.
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/queries/metrics_queries.h"
@@ -146,7 +145,6 @@ Result ResultOf(const Device& device, const QueryObject& query) {
 
 void DDI_CALL QueryGetData(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery, void* pData, UINT dataSize, UINT flags) {
     Device& device = DeviceFrom(hDevice);
-    ReplayRecordedCalls(device);
     QueryObject* const query = QueryFrom(hQuery);
     if (!query) return ReportError(device, kErrNullArgument, ErrorSite::QueryData);
     if (!query->isReady) {

@@ -1,5 +1,4 @@
 #include "driver/core/bindings/constant_buffers.h"
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/draw/multi_draw_request.h"
@@ -31,7 +30,6 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
     DropMultiDrawRequest(device, hResource);
 
     // What waits for its turn finds the resource through its handle.
-    ReplayRecordedCalls(device);
     LeaveWaitingCopy(device, *ResourceFrom(hResource));
 
     std::unique_ptr<Resource> resource(ResourceFrom(hResource));

@@ -1,7 +1,6 @@
 // The device functions that create and destroy shaders.
 #include "driver/applications/shader_values.h"
 #include "driver/core/bindings/bindings.h"
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/extensions/extensions.h"
@@ -140,7 +139,6 @@ void DDI_CALL CreateGeometryShaderWithStreamOutput(D3D10DDI_HDEVICE hDevice,
 
 void DDI_CALL DestroyShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
     Device& device = DeviceFrom(hDevice);
-    ReplayRecordedCalls(device);
     if (const ShaderObject* const shader = ShaderFrom(hShader)) ForgetShader(device, *shader);
     DestroyObject<ShaderObject>(hShader.pDrvPrivate);
 }

@@ -106,9 +106,7 @@ void DDI_CALL CreateSampler(D3D10DDI_HDEVICE hDevice, const D3D10_DDI_SAMPLER_DE
     CreateStateObject<SamplerState>(hDevice, pSamplerDesc, hSampler.pDrvPrivate, ErrorSite::Sampler, Translate);
 }
 
-// Recorded compute work may still name the sampler.
-void DDI_CALL DestroySampler(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSAMPLER hSampler) {
-    ReplayRecordedCalls(DeviceFrom(hDevice));
+void DDI_CALL DestroySampler(D3D10DDI_HDEVICE, D3D10DDI_HSAMPLER hSampler) {
     DestroyObject<SamplerState>(hSampler.pDrvPrivate);
 }
 

@@ -103,8 +103,8 @@ constexpr Functions DeviceFunctionsThrough() {
 template <class Entries>
 constexpr DXGI_DDI_BASE_FUNCTIONS DxgiFunctionsFrom() {
     DXGI_DDI_BASE_FUNCTIONS functions{};
-#define DXGI_FUNCTION(slot, name, record, loss) \
-    if constexpr (!std::is_void_v<record>)      \
+#define DXGI_FUNCTION(slot, name, recorded, loss, record) \
+    if constexpr (!std::is_void_v<record>)                \
         functions.pfn##name = Entries::template For<slot, &DXGI_DDI_BASE_FUNCTIONS::pfn##name>();
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION

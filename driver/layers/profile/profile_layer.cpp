@@ -63,8 +63,8 @@ D3D11DDI_DEVICEFUNCS ProfileLayer::Functions(const Device& device) {
 
 DXGI_DDI_BASE_FUNCTIONS ProfileLayer::DxgiFunctions(const Device& device) {
     DXGI_DDI_BASE_FUNCTIONS functions{};
-#define DXGI_FUNCTION(slot, name, record, loss) \
-    if constexpr (!std::is_void_v<record>)      \
+#define DXGI_FUNCTION(slot, name, recorded, loss, record) \
+    if constexpr (!std::is_void_v<record>)                \
         Choose<ToNextDxgi<ProfileLayer>, &DxgiSlots::pfn##name>(functions, device.profile);
     DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION

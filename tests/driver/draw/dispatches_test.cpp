@@ -51,6 +51,8 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
     const auto constants = device.Create(host::Buffer{.size = sizeof constant, .bind = kConstants}, constant.data());
     device.CsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
 
+    uint32_t written = 0, read = 1;
+    Bind(&buffers[read], &buffers[written]);
     for (int step = 0; step < 200; ++step) {
         const uint32_t to = random() % 4, from = (to + 1 + random() % 3) % 4;
         switch (random() % 12) {
@@ -76,10 +78,15 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
             case 4:
                 device.Flush(0, 0);
                 break;
+            case 5:
+            case 6:
+                written = to;
+                read = from;
+                Bind(&buffers[read], &buffers[written]);
+                break;
             default:
-                Bind(&buffers[from], &buffers[to]);
                 device.Dispatch(kElements / 16, 1, 1);
-                for (uint32_t i = 0; i < kElements; ++i) model[to][i] += model[from][i] + constant[0];
+                for (uint32_t i = 0; i < kElements; ++i) model[written][i] += model[read][i] + constant[0];
         }
     }
     const RawBuffer result = CreateRaw(device, Contents(kElements));
@@ -87,6 +94,34 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
         device.ResourceCopy(result.buffer, buffers[i].buffer);
         EXPECT_EQ(Result(result), model[i]) << "buffer " << i;
     }
+}
+
+TEST_P(Dispatches, SampleTheLevelsOfTheirTime) {
+    device.CsSetShader(device.Create(ShaderFromText(R"(
+        cs_5_0
+        dcl_sampler s0, mode_default
+        dcl_resource_texture2d (float,float,float,float) t0
+        dcl_uav_raw u0
+        dcl_thread_group 1, 1, 1
+        sample_l r0, l(0, 0, 0, 0), t0, s0, l(0)
+        ftou r0.x, r0.x
+        atomic_iadd u0, l(0), r0.x
+        ret
+    )")));
+    const auto texture = device.Create(
+        host::Texture{.width = 2, .height = 2, .format = DXGI_FORMAT_R32_FLOAT, .bind = kSampled, .mips = 2});
+    device.Update(texture, std::array{1.0f, 1.0f, 1.0f, 1.0f}.data(), 8);
+    device.Update(texture, std::array{10.0f}.data(), 4, 0, 1);
+    const auto view = device.Create(host::ShaderResourceView{texture});
+    const auto sampler = device.Create(host::kDefaultSampler);
+    const RawBuffer sum = CreateRaw(device, {0});
+    Bind(nullptr, &sum);
+    device.CsSetShaderResources(0, 1, &view);
+    device.CsSetSamplers(0, 1, &sampler);
+    device.Dispatch(1, 1, 1);
+    device.SetResourceMinLOD(texture, 1);
+    device.Dispatch(1, 1, 1);
+    EXPECT_EQ(Result(sum)[0], 11);
 }
 
 // The second shader finds what was bound for the first.

@@ -1,7 +1,6 @@
 #include "driver/core/passes/clears/depth_stencil_clear.h"
 
 #include "driver/common/round_up.h"
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/blocks/depth_blocks.h"
@@ -96,7 +95,6 @@ private:
 };
 
 HRESULT SettleOthers(Device& device, Resource& resource, float depth, bool clearsAll) {
-    ReplayRecordedCalls(device);  // they may read what is cleared now
     const bool isKept = FloatBits(resource.depth->marks->clearDepth) != FloatBits(depth) && !clearsAll;
     return isKept ? SettleDepthBlocks(device, resource) : S_OK;
 }

@@ -1,5 +1,4 @@
 // Contents that the application is done with: a clear that still waits for them is never run.
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/resources/views/views.h"
 
@@ -28,10 +27,9 @@ Resource* WholeResourceOf(UINT handleType, void* hObject) {
 
 }  // namespace
 
-void DDI_CALL Discard(D3D10DDI_HDEVICE hDevice, UINT handleType, void* hObject, const D3D10_DDI_RECT*, UINT numRects) {
+void DDI_CALL Discard(D3D10DDI_HDEVICE, UINT handleType, void* hObject, const D3D10_DDI_RECT*, UINT numRects) {
     Resource* const resource = numRects == 0 ? WholeResourceOf(handleType, hObject) : nullptr;
     if (!resource) return;
-    ReplayRecordedCalls(DeviceFrom(hDevice));
     DropClear(*resource);
 }
 

@@ -1,6 +1,5 @@
 #include "driver/core/passes/clears/target_clear.h"
 
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/video_link.h"
@@ -140,7 +139,6 @@ HRESULT ClearTarget(Device& device, RenderTargetView& view, const Color& color,
     if (rectangles.empty() && CanWait(device, view, *resource))
         return LetWait(device, *resource, TargetClear{view, color});
 
-    ReplayRecordedCalls(device);  // they may say where a buffer's contents are
     if (const HRESULT hr = PrepareResourceForUse(device, *resource); Failed(hr)) return hr;
     if (rectangles.empty() && CanClearBlocks(device, *resource))
         if (const auto cleared = ClearBlocks(device, view, *resource, TexelOf(view.format, color))) return *cleared;

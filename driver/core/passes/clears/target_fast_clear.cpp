@@ -1,6 +1,5 @@
 #include "driver/core/passes/clears/target_fast_clear.h"
 
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/passes/settling.h"
 #include "kernel_driver/adapter_fields.h"
 
@@ -23,7 +22,6 @@ bool KnowsValue(const Device& device, const ResourceDesc& desc, const ClearValue
 
 // All cleared blocks of a resource stand for the same texel: those of another one are settled before.
 HRESULT SettleOthers(Device& device, const View& view, Resource& resource, const Texel& texel) {
-    ReplayRecordedCalls(device);  // they may read what is cleared now
     const bool isKept = texel != resource.auxRecord->blocks->clear.texel && !view.coversResource;
     return isKept && resource.HasClearedBlocks() ? SettleClearedBlocks(device, resource) : S_OK;
 }

@@ -1,6 +1,5 @@
 #include "driver/core/passes/clears/unordered_access_clear.h"
 
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/clears/clear_rectangles.h"
 #include "driver/core/passes/clears/target_fast_clear.h"
@@ -131,7 +130,6 @@ HRESULT ClearUnorderedAccess(Device& device, View& view, const Texel& texel,
     if (rectangles.empty() && CanWait(device, view, *resource))
         return LetWait(device, *resource, AccessClear{view, texel});
 
-    ReplayRecordedCalls(device);  // they may say where a buffer's contents are
     if (const HRESULT hr = PrepareResourceForUse(device, *resource); Failed(hr)) return hr;
     if (rectangles.empty() && CanClearBlocks(device, *resource))
         if (const auto cleared = ClearBlocks(device, view, *resource, texel, kRowsOfAccessedBlock)) return *cleared;

@@ -1,7 +1,5 @@
 #include "driver/core/passes/clears/waiting_clears.h"
 
-#include "driver/core/cmdbuf/call_recorder.h"
-
 namespace CORE {
 namespace {
 
@@ -21,9 +19,8 @@ AnyClear Joined(const AnyClear& earlier, AnyClear later) {
 }  // namespace
 
 bool CanWait(const Device& device, const View& view, const Resource& resource) {
-    const bool isRecording = device.recorder && device.recorder->IsRecording();
     return resource.waitingClear && !resource.waitingClear->busy && !IsCopied(resource) && view.coversResource &&
-           !resource.desc.IsShared() && !device.predicationEnabled && !isRecording;
+           !resource.desc.IsShared() && !device.predicationEnabled;
 }
 
 HRESULT LetWait(Device& device, Resource& resource, const AnyClear& clear) {

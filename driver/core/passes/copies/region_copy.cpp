@@ -1,7 +1,6 @@
 #include "driver/core/passes/copies/region_copy.h"
 
 #include "driver/common/copy.h"
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/copies/buffer_copy.h"
@@ -203,16 +202,13 @@ HRESULT CopySubresources(Device& device, Resource& to, Resource& from) {
 
 }  // namespace
 
-// Recorded calls come first: they may say where a buffer's contents are.
 void CopyRegion(Device& device, const CopySide& to, const CopySide& from, const CopyExtent& extent) {
-    ReplayRecordedCalls(device);
     if (Succeeded(SettleMemory(device, from.resource)) && Succeeded(SettleMemory(device, to.resource)))
         Run(device, {to, from, extent});
 }
 
 HRESULT CopyResource(Device& device, Resource& to, Resource& from) {
     if (&to == &from) return S_OK;
-    ReplayRecordedCalls(device);
     if (const HRESULT hr = SettleMemory(device, from); Failed(hr)) return hr;
     const bool isWhole = to.desc.SubresourceCount() == from.desc.SubresourceCount() && !to.desc.IsBuffer();
     if (!isWhole) {

@@ -1,5 +1,4 @@
 // The hidden counters of unordered-access views, where applications can read them.
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/copies/buffer_copy.h"
 #include "driver/core/passes/settling.h"
@@ -15,7 +14,6 @@ void DDI_CALL CopyStructureCount(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hD
     if (uint64_t{dstByteOffset} + sizeof(uint32_t) > buffer->desc.ByteSize()) return;
 
     Device& device = DeviceFrom(hDevice);
-    ReplayRecordedCalls(device);
     if (Failed(SettleMemory(device, *buffer))) return;
     const uint64_t offset = uint64_t{buffer->currentOffset} + dstByteOffset;
     if (Succeeded(CopyBytes(device, {buffer->main, offset}, {view->counter}, sizeof(uint32_t))))

@@ -1,6 +1,5 @@
 #include "driver/core/passes/copies/waiting_copies.h"
 
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/extensions/resource_extension.h"
 #include "driver/core/passes/copies/region_copy.h"
 #include "driver/core/resources/waiting_work.h"
@@ -42,7 +41,6 @@ bool LetCopyWait(Device& device, Resource& to, Resource& from) {
     if (&to == &from || !MayWait(device, to, from)) return false;
     const auto copy = [&to, &from](Device& user) { return CopyResource(user, to, from); };
     const auto waiting = std::make_shared<WaitingCopy>(copy, to);  // nothing has changed yet if there is no heap
-    ReplayRecordedCalls(device);
     const std::shared_ptr<WaitingCopy> earlier = to.waitingCopy;
     if (earlier && earlier->IsWaiting() && &earlier->destination == &to) earlier->Forget();
     for (Resource* const resource : {&from, &to})

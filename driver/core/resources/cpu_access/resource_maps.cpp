@@ -159,7 +159,6 @@ void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresourc
     Resource* const resource = ResourceFrom(hResource);
     if (!resource) return;
     Device& device = DeviceFrom(hDevice);
-    ReplayRecordedCalls(device);
     if (!pMapped) return ReportError(device, kErrNullArgument, ErrorSite::MapNullRecord);
     *pMapped = {};
     if (Failed(SettleMemory(device, *resource))) return;
@@ -212,7 +211,6 @@ void DDI_CALL ResourceUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResour
 // Whether a map would have to flush first. What is submitted already is waited for by the map itself.
 BOOL DDI_CALL ResourceIsStagingBusy(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
     Device& device = DeviceFrom(hDevice);
-    ReplayRecordedCalls(device);
     Resource* const resource = ResourceFrom(hResource);
     return resource && IsInBatch(device, *resource);
 }

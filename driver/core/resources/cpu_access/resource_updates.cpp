@@ -197,7 +197,6 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
                         rowPitch,
                         depthPitch};
     if (IsEmpty(update.box)) return;
-    ReplayRecordedCalls(device);
     const bool isReplaced = copyFlags == D3D11_1DDI_COPY_DISCARD && !device.predicationEnabled;  // else it may stay
     if (isReplaced) DropClear(*resource);
     HRESULT hr = Check(update);
@@ -218,8 +217,10 @@ void DDI_CALL DefaultConstantBufferUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice,
     Resource* const buffer = ResourceFrom(hDst);
     if (!buffer) return;
     Device& device = DeviceFrom(hDevice);
-    if (device.predicationEnabled) [[unlikely]]
+    if (device.predicationEnabled) [[unlikely]] {
+        ReplayRecordedCalls(device);
         return ResourceUpdateSubresourceUP(hDevice, hDst, 0, pDstBox, pSysMem, 0, 0, copyFlags);
+    }
     WriteBuffer(device, *buffer, pDstBox, pSysMem, copyFlags);
     NoteCpuWrite(device, *buffer);
 }

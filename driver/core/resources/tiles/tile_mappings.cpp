@@ -49,7 +49,6 @@ void ReferenceTiles(Device& device, const TileMappings& tiles, bool write) {
 
 void EndEarlierUse(Device& device, UINT flags) {
     static_assert(kTileMappingNoOverwrite == kTileCopyNoOverwrite);
-    ReplayRecordedCalls(device);
     if (!(flags & kTileMappingNoOverwrite)) FlushDevice(device);
 }
 

@@ -1,6 +1,5 @@
 #include "driver/core/resources/views/views.h"
 
-#include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/extensions/extensions.h"
@@ -208,14 +207,11 @@ void DDI_CALL CreateUnorderedAccessView(D3D10DDI_HDEVICE hDevice,
 
 // --- destruction ---------------------------------------------------------------------------------------------------
 
-// Recorded compute work may still name the view.
-void DDI_CALL DestroyShaderResourceView(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADERRESOURCEVIEW hView) {
-    ReplayRecordedCalls(DeviceFrom(hDevice));
+void DDI_CALL DestroyShaderResourceView(D3D10DDI_HDEVICE, D3D10DDI_HSHADERRESOURCEVIEW hView) {
     DestroyObject<ShaderResourceView>(hView.pDrvPrivate);
 }
 
-void DDI_CALL DestroyUnorderedAccessView(D3D10DDI_HDEVICE hDevice, D3D11DDI_HUNORDEREDACCESSVIEW hView) {
-    ReplayRecordedCalls(DeviceFrom(hDevice));
+void DDI_CALL DestroyUnorderedAccessView(D3D10DDI_HDEVICE, D3D11DDI_HUNORDEREDACCESSVIEW hView) {
     DestroyObject<UnorderedAccessView>(hView.pDrvPrivate);
 }
 

@@ -79,8 +79,8 @@ struct NextLayer {
 #define DEVICE_FUNCTION(slot, name, ...) \
     arguments->p11DeviceFuncs->pfn##name = Noted<slot, decltype(D3D11DDI_DEVICEFUNCS::pfn##name)>::Call;
 #include "ddi/device_functions.def"
-#define DXGI_FUNCTION(slot, name, record, loss) \
-    if constexpr (!std::is_void_v<record>)      \
+#define DXGI_FUNCTION(slot, name, recorded, loss, record) \
+    if constexpr (!std::is_void_v<record>)                \
         arguments->DXGIBaseDDI.pDXGIDDIBaseFunctions->pfn##name = NotedDxgi<slot, record>::Call;
         DXGI_FUNCTIONS(DXGI_FUNCTION)
 #undef DXGI_FUNCTION
