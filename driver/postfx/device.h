@@ -3,7 +3,7 @@
 // afterwards.
 #pragma once
 
-#include "driver/layers/frame/bound_state.h"
+#include "driver/layers/base/bound_state.h"
 
 #include <algorithm>
 #include <array>

@@ -3,7 +3,7 @@
 
 #include "companions/performance_tool.h"
 #include "driver/core/family.h"
-#include "driver/layers/metrics/library_interface.h"
+#include "driver/core/metrics_interface.h"
 
 #include <array>
 #include <atomic>

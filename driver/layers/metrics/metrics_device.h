@@ -1,8 +1,8 @@
 // The metrics layer's part of a device, or of a deferred context, and how it is found from each side.
 #pragma once
 
-#include "driver/layers/frame/layer_device.h"
-#include "driver/layers/metrics/library_interface.h"
+#include "driver/core/metrics_interface.h"
+#include "driver/layers/base/layer_device.h"
 #include "kernel_driver/adapter_info.h"
 #include "platform/module.h"
 

@@ -1,6 +1,6 @@
 // The metrics layer opens the metrics library for each device, and knows the shaders that performance tools ask about:
 // every call passes, and shaders leave their traces.
-#include "driver/layers/frame/layer.h"
+#include "driver/layers/base/layer.h"
 #include "driver/layers/metrics/metrics_device.h"
 #include "driver/layers/metrics/shader_hash.h"
 

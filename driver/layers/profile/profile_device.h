@@ -4,7 +4,7 @@
 #include "driver/adapter/adapter.h"
 #include "driver/applications/profile.h"
 #include "driver/applications/shader_values.h"
-#include "driver/layers/frame/layer_device.h"
+#include "driver/layers/base/layer_device.h"
 #include "driver/layers/profile/effects.h"
 #include "driver/layers/profile/predicate.h"
 #include "driver/layers/profile/shaders/shared_shaders.h"

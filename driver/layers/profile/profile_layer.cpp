@@ -4,7 +4,7 @@
 #include "ddi/kept_calls.h"
 #include "driver/applications/identity.h"
 #include "driver/applications/stencil_shaders.h"
-#include "driver/layers/frame/layer.h"
+#include "driver/layers/base/layer.h"
 #include "driver/layers/profile/library/device_part.h"
 #include "driver/layers/profile/library/library_profile.h"
 #include "driver/layers/profile/wrappers/families.h"

@@ -1,5 +1,5 @@
 // The binding recorder keeps what the runtime has bound, for whoever looks for a fault. All other calls pass it.
-#include "driver/layers/frame/layer.h"
+#include "driver/layers/base/layer.h"
 #include "driver/layers/recorder/recorder_device.h"
 
 namespace {

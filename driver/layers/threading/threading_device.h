@@ -1,7 +1,7 @@
 // The threading layer's part of a device.
 #pragma once
 
-#include "driver/layers/frame/bound_state.h"
+#include "driver/layers/base/bound_state.h"
 #include "driver/layers/threading/call_queue.h"
 
 struct CoreServices;

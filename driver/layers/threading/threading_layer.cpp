@@ -2,7 +2,7 @@
 // time back. What gives something back waits for an empty queue; what other threads may call meanwhile goes to the core
 // at once, by the core's own functions.
 #include "driver/core/core_interface.h"
-#include "driver/layers/frame/layer.h"
+#include "driver/layers/base/layer.h"
 #include "driver/layers/threading/queued_call.h"
 #include "kernel_driver/adapter_fields.h"
 

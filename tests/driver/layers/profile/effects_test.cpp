@@ -1,5 +1,5 @@
 // When the effects of a device have their turn, and what the application and the driver see of it.
-#include "driver/layers/frame/layer.h"
+#include "driver/layers/base/layer.h"
 #include "tests/driver/layers/profile/profiled_device.h"
 
 #include <algorithm>

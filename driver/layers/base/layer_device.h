@@ -5,7 +5,7 @@
 #include "ddi/deferred_contexts.h"
 #include "ddi/table_lengths.h"
 #include "driver/common/round_up.h"
-#include "driver/layers/frame/layer_words.h"
+#include "driver/layers/base/layer_words.h"
 
 #include <algorithm>
 #include <cstring>

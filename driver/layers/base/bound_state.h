@@ -2,8 +2,8 @@
 #pragma once
 
 #include "ddi/kept_calls.h"
-#include "driver/layers/frame/forwarding.h"
-#include "driver/layers/frame/layer_device.h"
+#include "driver/layers/base/forwarding.h"
+#include "driver/layers/base/layer_device.h"
 
 #include <bitset>
 

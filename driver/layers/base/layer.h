@@ -18,8 +18,8 @@
 
 #include "driver/adapter/adapter.h"
 #include "driver/common/exceptions.h"
-#include "driver/layers/frame/forwarding.h"
-#include "driver/layers/frame/layer_device.h"
+#include "driver/layers/base/forwarding.h"
+#include "driver/layers/base/layer_device.h"
 
 // --- ways for forwarding.h -----------------------------------------------------------------------------------------
 
