@@ -28,7 +28,7 @@ struct Adapter {
     Switches switches;
     // Of the application that opened it.
     Profile profile;
-    std::unique_ptr<LibraryProfile> libraryProfile;  // null where no profile library knows it
+    std::shared_ptr<LibraryProfile> libraryProfile;  // null where no profile library knows it
     StageSettings stageSettings;
     std::shared_ptr<postfx::DisplayProcessing> displayProcessing;  // null in nearly all processes
 

@@ -6,7 +6,8 @@
 
 namespace {
 
-// The shell and the compositor are not worth a thread of their own.
+// The shell and the compositor are not worth a thread of their own. Here their names alone decide, so that nobody is
+// taken for IsCompositor().
 bool WantsThreading(const Adapter& adapter) {
     const AdapterInfo& info = adapter.info;
     if (!info.Has(adapter_info::kThreadingLayer) || info.Has(adapter_info::kNoThreadingLayer)) return false;

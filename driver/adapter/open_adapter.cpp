@@ -6,7 +6,6 @@
 #include "driver/applications/workarounds.h"
 #include "driver/common/exceptions.h"
 #include "driver/core/core_interface.h"
-#include "driver/layers/profile/library/library_profile.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>

@@ -31,9 +31,9 @@ std::string KeyOfAdapter(const AdapterInfo& info) {
            R"(\tovxcui\3D)";
 }
 
-template <size_t Count>
-bool Read(const std::optional<RegistryKey>& key, std::string_view name, std::array<uint32_t, Count>& words) {
-    return key && key->Read(name, std::as_writable_bytes(std::span(words)));
+template <class Value>
+bool Read(const std::optional<RegistryKey>& key, std::string_view name, Value& value) {
+    return key && key->Read(name, std::as_writable_bytes(std::span(&value, 1)));
 }
 
 }  // namespace
@@ -54,7 +54,7 @@ Settings3D ReadSettings3D(const AdapterInfo& info) {
 
     const std::string application = ApplicationName(Extension::Kept);
     std::ranges::any_of(keys, [&](const auto& key) { return Read(key, application, settings.application); });
-    settings.application[4] = 0;  // not a preference
+    settings.application.unused4 = 0;
     return settings;
 }
 
@@ -69,8 +69,7 @@ Switches ReadSwitches() {
     Switches switches;
     const auto key = RegistryKey::Open(Hive::LocalMachine, kSwitchesKey);
     for (const auto& [name, member] : kSwitches) {
-        std::array<uint32_t, 1> value{};
-        if (Read(key, name, value)) switches.*member = value[0];
+        if (uint32_t value = 0; Read(key, name, value)) switches.*member = value;
     }
     return switches;
 }

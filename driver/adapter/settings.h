@@ -3,10 +3,24 @@
 
 #include "kernel_driver/adapter_info.h"
 
-#include <array>
 #include <cstdint>
 
 // --- preferences of the graphics control panel ---------------------------------------------------------------------
+
+// A person's for one application, as the control panel writes them.
+struct ApplicationSettings {
+    uint32_t unused0 = 0;
+    uint32_t creationSetting = 0;  // for the kernel driver, which may refuse devices for it
+    uint32_t sampleCount = 0;      // that multisampled targets have at least
+    uint32_t antiAliasing = 0;     // 1 or 2: of what is shown
+    uint32_t unused4 = 0;          // not a preference
+    uint32_t unused5 = 0;
+    uint32_t sharpens = 0;
+    uint32_t sharpeningPercent = 0;
+
+    friend bool operator==(const ApplicationSettings&, const ApplicationSettings&) = default;
+};
+static_assert(sizeof(ApplicationSettings) == 32);
 
 struct Settings3D {
     // For all applications.
@@ -14,7 +28,7 @@ struct Settings3D {
     uint32_t noProfileLayer = 0;
     uint32_t global2 = 0;
     // For the running executable.
-    std::array<uint32_t, 8> application{};
+    ApplicationSettings application;
 };
 
 Settings3D ReadSettings3D(const AdapterInfo& info);

@@ -15,6 +15,10 @@ std::string ApplicationName(Extension extension) {
     return extension == Extension::Kept ? executable.filename() : executable.stem();
 }
 
+bool IsCompositor() {
+    return platform::IsModuleLoaded("dwm.exe") && platform::IsModuleLoaded("dwmcore.dll");
+}
+
 // --- hosts of no game ----------------------------------------------------------------------------------------------
 
 namespace {
@@ -26,7 +30,6 @@ struct HostRow {
     bool isSharpened = false;
 };
 constexpr HostRow kHosts[] = {
-    {"dwm.exe", "dwmcore.dll"},
     {"explorer.exe", "Windows.ImmersiveShell.ServiceProvider.dll"},
     {"SearchUI.exe"},
     {.module = "SearchHost.exe", .isSharpened = true},
@@ -61,7 +64,7 @@ constexpr HostRow kHosts[] = {
 }  // namespace
 
 bool IsWorthEffects(Effect effect) {
-    return std::ranges::none_of(kHosts, [&](const HostRow& host) {
+    return !IsCompositor() && std::ranges::none_of(kHosts, [&](const HostRow& host) {
         return !(effect == Effect::Sharpening && host.isSharpened) && platform::IsModuleLoaded(host.module) &&
                (host.with.empty() || platform::IsModuleLoaded(host.with));
     });

@@ -8,6 +8,9 @@ enum class Extension : bool { Dropped, Kept };  // of a file's name
 // Empty where the system doesn't tell.
 std::string ApplicationName(Extension extension = Extension::Dropped);
 
+// Whether this process puts the desktop's windows together.
+bool IsCompositor();
+
 // Post-processing for single applications keeps out of the desktop's own processes, browsers and offices.
 enum class Effect : uint8_t { AntiAliasing, Sharpening };
 bool IsWorthEffects(Effect effect);

@@ -1,13 +1,6 @@
 #include "driver/applications/profile.h"
 
-#include "driver/adapter/adapter.h"
-#include "driver/adapter/instrumentation.h"
-#include "driver/applications/identity.h"
 #include "driver/applications/same_name.h"
-#include "driver/applications/stencil_shaders.h"
-#include "driver/layers/profile/library/library_profile.h"
-#include "kernel_driver/adapter_fields.h"
-#include "platform/loaded_modules.h"
 #include "platform/process.h"
 
 #include <algorithm>
@@ -15,8 +8,6 @@
 #include <string_view>
 
 namespace {
-
-// --- applications --------------------------------------------------------------------------------------------------
 
 constexpr uint32_t kAllProducts = ~0u;
 constexpr uint32_t k18To25 = 0x3FC0000;
@@ -105,7 +96,7 @@ constexpr std::u16string_view kStoreApps[] = {
 };
 // clang-format on
 
-constexpr std::string_view kPlayerTool = "CorvaplayQor";
+}  // namespace
 
 App AppNamed(std::string_view name, uint32_t product) {
     const auto row = std::ranges::find_if(kApps, [&](const AppRow& app) {
@@ -114,44 +105,8 @@ App AppNamed(std::string_view name, uint32_t product) {
     return row == std::end(kApps) ? App::None : row->app;
 }
 
-bool IsPacedStoreApp() {
+bool IsPresentedEvenly(std::string_view name) {
+    constexpr std::string_view kPlayerTool = "CorvaplayQor";
     const std::u16string id = platform::ApplicationUserModelId();
-    return !id.empty() && std::ranges::count(kStoreApps, id) != 0;
-}
-
-// --- features ------------------------------------------------------------------------------------------------------
-
-bool AreLoaded(std::string_view executable, std::string_view library) {
-    return platform::IsModuleLoaded(executable) && platform::IsModuleLoaded(library);
-}
-
-// The compositor has few shaders, and tools want to see each of them.
-bool SharesShaders() {
-    return !AreLoaded("dwm.exe", "dwmcore.dll") && !AreLoaded("trazo.exe", "trazo.dll") && !AttachedTool();
-}
-
-}  // namespace
-
-Profile ProfileFor(const Adapter& adapter) {
-    Profile profile;
-    const auto add = [&](Feature feature, bool isOn) {
-        if (isOn) profile.features.Add(feature);
-    };
-    const std::string name = ApplicationName();
-    const bool isPlayerTool = IsSameName(name, kPlayerTool);
-    const LibraryProfile* const library = adapter.libraryProfile.get();
-    add(Feature::ProfileLibrary, library != nullptr);
-    if (!isPlayerTool && (!library || library->offer.keepsBuiltInProfiles))
-        profile.app = AppNamed(name, adapter.info.Get(adapter_info::kProductFamily));
-    add(Feature::PlayerTool, isPlayerTool || IsPacedStoreApp());
-    add(Feature::SharedShaders, SharesShaders());
-    add(Feature::KnownShaders, adapter.stageSettings != StageSettings() || FindStencilShaders(adapter.info, name));
-    add(Feature::DisplayProcessing, adapter.displayProcessing != nullptr);
-
-    const auto& [setting0, setting1, sampleCount, antiAliasing, setting4, filter, sharpening, strength] =
-        adapter.settings.application;
-    add(Feature::AntiAliasing, (antiAliasing == 1 || antiAliasing == 2) && IsWorthEffects(Effect::AntiAliasing));
-    add(Feature::SampleCountOverride, sampleCount != 0 && antiAliasing == 0);
-    add(Feature::Sharpening, sharpening == 1 && IsWorthEffects(Effect::Sharpening));
-    return profile;
+    return IsSameName(name, kPlayerTool) || (!id.empty() && std::ranges::count(kStoreApps, id) != 0);
 }

@@ -4,8 +4,7 @@
 
 #include <cstdint>
 #include <initializer_list>
-
-struct Adapter;
+#include <string_view>
 
 // Those with functions of their own. Whatever one gets bears its name.
 enum class App : uint8_t {
@@ -83,5 +82,8 @@ struct Profile {
     friend constexpr bool operator==(const Profile&, const Profile&) = default;
 };
 
-// Of this process.
-Profile ProfileFor(const Adapter& adapter);
+// The application whose executable has this name.
+App AppNamed(std::string_view name, uint32_t product);
+
+// Whether it plays videos, or this process is a packaged application whose pictures come at an even pace.
+bool IsPresentedEvenly(std::string_view name);

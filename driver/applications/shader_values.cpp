@@ -1,9 +1,7 @@
 #include "driver/applications/shader_values.h"
 
-#include "driver/adapter/adapter.h"
 #include "driver/applications/identity.h"
 #include "driver/applications/stencil_shaders.h"
-#include "driver/layers/profile/profile_device.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
@@ -45,16 +43,15 @@ bool GainsFromConstants(const AdapterInfo& info) {
 
 }  // namespace
 
-ShaderValues::ShaderValues(const Adapter& adapter)
-    : savings(adapter.stageSettings), stencil(FindStencilShaders(adapter.info, ApplicationName())) {
+ShaderValues::ShaderValues(const AdapterInfo& info, App app, const StageSettings& settings)
+    : savings(settings), stencil(FindStencilShaders(info, ApplicationName())) {
     constexpr uint32_t kPixel = 0;
-    const Profile& profile = adapter.profile;
-    for (const auto& [app, shader, lanes] : kWidths)
-        if (profile.Is(app)) widths[shader] = static_cast<uint8_t>(lanes);
-    if (!profile.Is(App::Fortnite, App::NeedForSpeedPayback) || !GainsFromConstants(adapter.info)) return;
+    for (const auto& [itsApp, shader, lanes] : kWidths)
+        if (itsApp == app) widths[shader] = static_cast<uint8_t>(lanes);
+    if ((app != App::Fortnite && app != App::NeedForSpeedPayback) || !GainsFromConstants(info)) return;
     savings.ofStages[kPixel] = kEvenLittle;
-    for (const auto& [app, shader, saving] : kSavings)
-        if (profile.Is(app)) savings.ofShaders.push_back({kPixel, shader, saving});
+    for (const auto& [itsApp, shader, saving] : kSavings)
+        if (itsApp == app) savings.ofShaders.push_back({kPixel, shader, saving});
 }
 
 uint32_t ShaderValues::WidthOf(uint64_t shader) const {
@@ -76,8 +73,4 @@ uint32_t ShaderValues::LeastSavingOf(uint32_t stage, uint64_t shader, uint32_t u
 uint32_t ShaderValues::CompilePriorityOf(uint64_t shader) {
     const auto row = std::ranges::find(kOrder, shader, &OrderRow::shader);
     return row == std::end(kOrder) ? 0 : ~row->place;
-}
-
-const ShaderValues& ShaderValuesOf(D3D10DDI_HDEVICE hDevice) {
-    return ProfileDeviceOf(hDevice).shaderValues;
 }

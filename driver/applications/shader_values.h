@@ -3,15 +3,16 @@
 #pragma once
 
 #include "ddi/types.h"
+#include "driver/applications/profile.h"
 #include "driver/applications/stage_settings.h"
+#include "kernel_driver/adapter_info.h"
 
 #include <unordered_map>
 
-struct Adapter;
 struct StencilShaders;
 
 struct ShaderValues {
-    explicit ShaderValues(const Adapter& adapter);
+    ShaderValues(const AdapterInfo& info, App app, const StageSettings& settings);
 
     // In how many lanes its threads run; 0: the driver chooses.
     uint32_t WidthOf(uint64_t shader) const;
@@ -25,5 +26,5 @@ struct ShaderValues {
     const StencilShaders* stencil;  // null: nothing is known
 };
 
-// For a core whose adapter has a profile.
+// For a core whose adapter has a profile. The profile layer keeps them.
 const ShaderValues& ShaderValuesOf(D3D10DDI_HDEVICE hDevice);

@@ -1,13 +1,10 @@
-// Settings for the compilation of single shaders, or of all of one stage: those that the profile library has for this
-// process, or the driver's own.
+// Settings for the compilation of single shaders, or of all of one stage.
 #pragma once
 
 #include <array>
 #include <cstdint>
 #include <string_view>
 #include <vector>
-
-struct LibraryProfile;
 
 struct StageSettings {
     static constexpr uint32_t kNone = 0xFFFFFFFF;           // also for all others, where single shaders have one
@@ -28,5 +25,5 @@ struct StageSettings {
     friend bool operator==(const StageSettings&, const StageSettings&) = default;
 };
 
-// Null is no library.
-StageSettings FindStageSettings(const LibraryProfile* library, std::string_view application);
+// Those that the driver knows for an application.
+StageSettings BuiltInStageSettings(std::string_view application);

@@ -1,6 +1,7 @@
 #include "driver/core/device/whole_device.h"
 
 #include "driver/adapter/adapter.h"
+#include "driver/applications/identity.h"
 #include "driver/applications/shader_values.h"
 #include "driver/common/exceptions.h"
 #include "driver/core/cmdbuf/call_recorder.h"
@@ -17,7 +18,6 @@
 #include "driver/shadercache/shader_cache.h"
 #include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/escapes.h"
-#include "platform/loaded_modules.h"
 #include "platform/process.h"
 
 #include <algorithm>
@@ -38,7 +38,7 @@ DeviceTraits TraitsOf(const AdapterInfo& info, UINT creationFlags) {
         .hardwareTables = info.Has(adapter_info::kHardwareBindingTables),
         .tablePoolRequired = info.Has(adapter_info::kBindingTablePoolRequired),
         .gatherPool = info.Has(adapter_info::kGatherPool),
-        .isCompositor = platform::IsModuleLoaded("dwm.exe") && platform::IsModuleLoaded("dwmcore.dll"),
+        .isCompositor = IsCompositor(),
         .noExtraThreads = (creationFlags & D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION) != 0 ||
                           info.Has(adapter_info::kNoExtraThreads),
         .workerThreadCount = std::max(platform::ProcessorCount(), 2u) - 1,
@@ -48,7 +48,7 @@ DeviceTraits TraitsOf(const AdapterInfo& info, UINT creationFlags) {
 
 // The kernel driver may refuse the device for a setting of the control panel.
 HRESULT AnnounceToKernelDriver(Device& device) {
-    DeviceCreationEscape notice{.setting = device.adapter.settings.application[1]};
+    DeviceCreationEscape notice{.setting = device.adapter.settings.application.creationSetting};
     return notice.setting == 0 ? S_OK : SendEscape(device, 0, &notice, sizeof notice);
 }
 

@@ -25,12 +25,12 @@ void DeviceEffects::AddInPlace(Arguments... arguments) {
 
 DeviceEffects::DeviceEffects(const ProfileDevice& device, const Adapter& adapter)
     : device_(device), next_(device.next, device.nextDxgi, device.hDevice) {
-    const auto& [setting0, setting1, sampleCount, antiAliasing, setting4, filter, sharpening, percent] =
-        adapter.settings.application;
+    const ApplicationSettings& settings = adapter.settings.application;
     const Profile& profile = device.profile;
     if (profile.Has(Feature::AntiAliasing)) AddInPlace<postfx::AntiAliasing>();
-    if (profile.Has(Feature::Sharpening)) AddInPlace<postfx::Sharpening>(percent);
-    if (profile.Has(Feature::SampleCountOverride) && !profile.Has(Feature::Sharpening)) leastSamples_ = sampleCount;
+    if (profile.Has(Feature::Sharpening)) AddInPlace<postfx::Sharpening>(settings.sharpeningPercent);
+    if (profile.Has(Feature::SampleCountOverride) && !profile.Has(Feature::Sharpening))
+        leastSamples_ = settings.sampleCount;
     if (!adapter.displayProcessing) return;
     const postfx::Runtime runtime{device.runtime.coreLayer, device.interfaceVersion};
     if (auto effect = adapter.displayProcessing->MakeEffect(next_, runtime)) effects_.push_back({std::move(effect)});

@@ -6,6 +6,10 @@
 #include "driver/layers/profile/wrappers/effects.h"
 #include "kernel_driver/adapter_fields.h"
 
+const ShaderValues& ShaderValuesOf(D3D10DDI_HDEVICE hDevice) {
+    return ProfileDeviceOf(hDevice).shaderValues;
+}
+
 void ProfileDevice::Open(Adapter& adapter) {
     nextBytes = {next.pfnCalcPrivateResourceSize(hDevice, nullptr),
                  next.pfnCalcPrivateShaderResourceViewSize(hDevice, nullptr),

@@ -30,7 +30,10 @@ struct HeldCopies {
 
 struct ProfileDevice : LayerDevice {
     ProfileDevice(const D3D11DDIARG_CREATEDEVICE& arguments, const Adapter& adapter)
-        : LayerDevice(arguments), profile(adapter.profile), creation(arguments), shaderValues(adapter) {}
+        : LayerDevice(arguments),
+          profile(adapter.profile),
+          creation(arguments),
+          shaderValues(adapter.info, profile.app, adapter.stageSettings) {}
 
     void Open(Adapter& adapter);
     void Close();

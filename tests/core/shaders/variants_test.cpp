@@ -98,7 +98,7 @@ TEST_F(SUITE(Variants), AreChosenWhenTheyAreThere) {
 
 TEST_F(SUITE(Variants), HaveTheWidthThatTheProfileWants) {
     const host::Shader shader = ShaderFromText(kShaderOfStage[5]);
-    ShaderValues values(core.adapter);
+    ShaderValues values(core.info, App::None, {});
     values.widths[HashDwords64(shader.tokens)] = 32;
     core.shaderValues = &values;
     const PlacedProgram* const program = WaitForProgram(core, Create(shader));

@@ -5,12 +5,9 @@
 #include "platform/played/process.h"
 #include "platform/played/registry.h"
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace {
-
-using testing::ElementsAre;
 
 constexpr char kSharedKey[] = R"(Software\Kalvo\Display\tovxcui\3D)";
 constexpr char kAdapterKey[] =
@@ -37,13 +34,13 @@ TEST_F(Settings, OfTheAdapterComeBeforeSharedOnes) {
     platform::CreateRegistryKey(platform::Hive::LocalMachine, kAdapterKey);
     Settings3D settings = ReadSettings3D(info);
     EXPECT_EQ(settings.global2, 3);
-    EXPECT_THAT(settings.application, ElementsAre(10, 11, 12, 13, 0, 15, 0, 0));
+    EXPECT_EQ(settings.application, (ApplicationSettings{10, 11, 12, 13, 0, 15, 0, 0}));
 
     Put(kAdapterKey, "global", {0, 5, 6});
     settings = ReadSettings3D(info);
     EXPECT_EQ(settings.noProfileLayer, 5);
     EXPECT_EQ(settings.global2, 0) << "the older value has something else there";
-    EXPECT_THAT(settings.application, testing::Each(0));
+    EXPECT_EQ(settings.application, ApplicationSettings());
 }
 
 // The path field may be full, with the platform's numbers right behind it.

@@ -2,6 +2,7 @@
 #include "driver/adapter/adapter.h"
 #include "driver/applications/identity.h"
 #include "driver/applications/workarounds.h"
+#include "driver/layers/profile/features.h"
 #include "driver/layers/profile/library/library_profile.h"
 #include "host/kernel/default_adapter.h"
 #include "kernel_driver/adapter_fields.h"
@@ -92,7 +93,7 @@ TEST(Applications, LeaveTheirProfileToTheLibrary) {
 
 TEST(Applications, HaveTheEffectsThatAreSetForThem) {
     struct EffectCase {
-        std::array<uint32_t, 8> settings;
+        ApplicationSettings settings;
         std::string_view file;
         Features features;
     };

@@ -1,7 +1,6 @@
 // What an application's profile wants of single shaders.
 #include "driver/applications/shader_values.h"
 
-#include "driver/adapter/adapter.h"
 #include "driver/applications/replacements.h"
 #include "driver/applications/stencil_shaders.h"
 #include "driver/common/hash.h"
@@ -13,13 +12,10 @@ namespace {
 
 constexpr uint32_t kPixel = 0, kVertex = 1, kUsual = 20;
 
-ShaderValues ValuesFor(App app, uint32_t product, StageSettings settings = {}) {
-    Adapter adapter;
-    adapter.info = host::DefaultAdapterInfo(Family::Kin9);
-    adapter.info.Set(adapter_info::kProductFamily, product);
-    adapter.profile = {app, {}};
-    adapter.stageSettings = std::move(settings);
-    return ShaderValues(adapter);
+ShaderValues ValuesFor(App app, uint32_t product, const StageSettings& settings = {}) {
+    AdapterInfo info = host::DefaultAdapterInfo(Family::Kin9);
+    info.Set(adapter_info::kProductFamily, product);
+    return ShaderValues(info, app, settings);
 }
 
 TEST(ShaderValues, DependOnTheApplication) {

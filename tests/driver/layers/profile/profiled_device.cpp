@@ -1,5 +1,6 @@
 #include "tests/driver/layers/profile/profiled_device.h"
 
+#include "driver/layers/profile/features.h"
 #include "kernel_driver/adapter_fields.h"
 #include "tests/running_as.h"
 

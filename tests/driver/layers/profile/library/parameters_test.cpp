@@ -1,7 +1,7 @@
 // What the profile library's parameters set: flags of an adapter, and how single shaders are compiled.
-#include "driver/applications/stage_settings.h"
 #include "driver/layers/profile/library/flag_parameters.h"
 #include "driver/layers/profile/library/library_profile.h"
+#include "driver/layers/profile/library/stage_program.h"
 #include "kernel_driver/adapter_fields.h"
 #include "tests/driver/layers/profile/library/installed_profiles.h"
 
