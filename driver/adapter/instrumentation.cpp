@@ -1,6 +1,6 @@
 #include "driver/adapter/instrumentation.h"
+#include "kernel_driver/products.h"
 
-#include <algorithm>
 #include <atomic>
 #include <mutex>
 
@@ -47,8 +47,7 @@ const TrazoToolCallbacks* AttachedTool() {
 }
 
 bool InstrumentedDevice::CanServe() const {
-    constexpr uint32_t kProducts[] = {18, 19, 20, 26, 29, 33, 1250};
-    return std::ranges::find(kProducts, productFamily_) != std::end(kProducts);
+    return products::kServeTools.Has(productFamily_);
 }
 
 extern "C" __attribute__((visibility("default"))) TrazoResult DDI_CALL

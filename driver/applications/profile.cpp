@@ -1,6 +1,7 @@
 #include "driver/applications/profile.h"
 
 #include "driver/applications/same_name.h"
+#include "kernel_driver/products.h"
 #include "platform/process.h"
 
 #include <algorithm>
@@ -9,13 +10,12 @@
 
 namespace {
 
-constexpr uint32_t kAllProducts = ~0u;
-constexpr uint32_t k18To25 = 0x3FC0000;
+constexpr Products kKin9AndLast{{18, 25}, {1270, 1273}};
 
 struct AppRow {
     App app;
     std::string_view executable;
-    uint32_t products = kAllProducts;  // a bit each, by their number modulo 32
+    const Products& products = products::kAll;
 };
 
 // clang-format off
@@ -28,8 +28,8 @@ constexpr AppRow kApps[] = {
     {App::CivilizationVI, "CivilizationVI"},  // reduce sampler pressure with optimized shaders
     {App::FarCry3, "farcry3_d3d11"},  // replace the clear RT color 0.5 with the smaller floating point value
     {App::FarCry4, "FarCry4"},  // extend the solution of FC3 to FC4
-    {App::MutantYearZero, "ZoneUE4-Win64-Test", k18To25},  // replace stencil clear value with 128, and disable stencil calls with this value
-    {App::MutantYearZero, "ZoneUE4-Win64-Shipping", k18To25},  // replace stencil clear value with 128, and disable stencil calls with this value
+    {App::MutantYearZero, "ZoneUE4-Win64-Test", kKin9AndLast},  // replace stencil clear value with 128, and disable stencil calls with this value
+    {App::MutantYearZero, "ZoneUE4-Win64-Shipping", kKin9AndLast},  // replace stencil clear value with 128, and disable stencil calls with this value
     {App::F1_2012, "f1_2012"},  // enable SIMD16 PS by replacing constant with immediate
     {App::Showcase, "Showcase"},  // flush more often to reduce memory fragmentation
     {App::ThreeDsMax, "3dsmax"},  // initialize all texture resources that are using less than 4 bytes per pixel
@@ -53,7 +53,7 @@ constexpr AppRow kApps[] = {
     {App::Fortnite, "FortniteClient-Win64-Shipping"},  // custom Constant Folding optimization
     {App::Fortnite, "FortniteClient-Win64-Shipping_BE"},  // custom Constant Folding optimization
     {App::Fortnite, "FortniteClient-Win64-Shipping_EAC"},  // custom Constant Folding optimization
-    {App::GolfWithYourFriends, "Golf With Your Friends", k18To25},  // replace invalid VS
+    {App::GolfWithYourFriends, "Golf With Your Friends", kKin9AndLast},  // replace invalid VS
     {App::CallOfDutyWWII, "s2_sp64_ship"},  // simple Push Constant Forcing
     {App::CodeVein, "CodeVein-Win64-Shipping"},  // workaround rounding issue in PS
     {App::RainbowSixSiege, "RainbowSix"},  // forcing SIMD8 for selected pixel shaders
@@ -99,9 +99,8 @@ constexpr std::u16string_view kStoreApps[] = {
 }  // namespace
 
 App AppNamed(std::string_view name, uint32_t product) {
-    const auto row = std::ranges::find_if(kApps, [&](const AppRow& app) {
-        return IsSameName(app.executable, name) && (app.products >> product % 32 & 1) != 0;
-    });
+    const auto row = std::ranges::find_if(
+        kApps, [&](const AppRow& app) { return IsSameName(app.executable, name) && app.products.Has(product); });
     return row == std::end(kApps) ? App::None : row->app;
 }
 

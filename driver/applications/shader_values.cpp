@@ -3,6 +3,7 @@
 #include "driver/applications/identity.h"
 #include "driver/applications/stencil_shaders.h"
 #include "kernel_driver/adapter_fields.h"
+#include "kernel_driver/products.h"
 
 #include <algorithm>
 
@@ -36,9 +37,8 @@ struct OrderRow {
 constexpr OrderRow kOrder[] = {{0x6D1B69A5DC614186, 0}};
 
 bool GainsFromConstants(const AdapterInfo& info) {
-    constexpr uint32_t kWithout[] = {18, 23};
     return info.RenderCoreFamily() != Family::Kin9 ||
-           std::ranges::count(kWithout, info.Get(adapter_info::kProductFamily)) == 0;
+           !products::kGainNothingFromConstants.Has(info.Get(adapter_info::kProductFamily));
 }
 
 }  // namespace

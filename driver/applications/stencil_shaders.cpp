@@ -1,6 +1,7 @@
 #include "driver/applications/stencil_shaders.h"
 
 #include "kernel_driver/adapter_fields.h"
+#include "kernel_driver/products.h"
 
 #include <algorithm>
 
@@ -19,9 +20,10 @@ constexpr StencilShaders kGames[] = {
 };
 
 bool TestsEarly(const AdapterInfo& info) {
-    constexpr uint32_t kVariant = 10;  // of the first product
+    constexpr uint32_t kVariant = 10;
     const uint32_t product = info.Get(adapter_info::kProductFamily);
-    return product == 19 || product == 20 || (product == 18 && info.Get(adapter_info::kPlatformVariant) == kVariant);
+    return products::kTestStencilEarly.Has(product) || (products::kTestStencilEarlyInOneVariant.Has(product) &&
+                                                        info.Get(adapter_info::kPlatformVariant) == kVariant);
 }
 
 }  // namespace

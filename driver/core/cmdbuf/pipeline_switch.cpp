@@ -6,12 +6,12 @@
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/hardware/commands/pipe_control.h"
 #include "kernel_driver/adapter_fields.h"
+#include "kernel_driver/products.h"
 
 namespace CORE {
 namespace {
 
 constexpr uint32_t kL3Configuration = 0;
-constexpr uint32_t kProductWithL3Second = 24;  // of Kin9
 
 void LoadRegister(Device& device, Register target, uint32_t value) {
     device.commands.stream.Write(MiLoadRegisterImm{target, value});
@@ -46,7 +46,7 @@ void DivideL3(Device& device, uint32_t partition) {
     if (flushAround) device.commands.stream.Write(PipeControl{DataCacheFlush});
     LoadRegister(device, Register::L3Partition, partition);
     if (flushAround) device.commands.stream.Write(PipeControl{DataCacheFlush});
-    if (kFamily == Family::Kin11 || device.traits.productFamily == kProductWithL3Second)
+    if (kFamily == Family::Kin11 || products::kDivideL3Twice.Has(device.traits.productFamily))
         LoadRegister(device, Register::L3Second, kL3Second);
 }
 

@@ -2,6 +2,7 @@
 
 #include "driver/core/extensions/extensions.h"
 #include "kernel_driver/adapter_fields.h"
+#include "kernel_driver/products.h"
 #include "platform/memory.h"
 
 #include <algorithm>
@@ -14,8 +15,7 @@ namespace {
 // --- what an adapter must have --------------------------------------------------------------------------------------
 
 bool HasShadingLists(const AdapterInfo& info, const Request&) {
-    constexpr uint32_t kFirstProduct = 33;
-    return info.Get(adapter_info::kProductFamily) >= kFirstProduct;
+    return products::kShadeByLists.Has(info.Get(adapter_info::kProductFamily));
 }
 
 bool IsKnownPreference(const AdapterInfo&, const Request& request) {

@@ -5,6 +5,7 @@
 #include "driver/core/queries/queries.h"
 #include "driver/core/queries/query_object.h"
 #include "kernel_driver/adapter_fields.h"
+#include "kernel_driver/products.h"
 #include "platform/clock.h"
 
 #include <cstring>
@@ -55,8 +56,7 @@ void WaitForEnd(Device& device, QueryObject& query) {
 
 // A tool that measures wants to see the application as it is.
 bool MaySleep(const Device& device) {
-    constexpr uint32_t kNeverSleeps = 1210;
-    return !device.metrics && device.traits.productFamily != kNeverSleeps;
+    return !device.metrics && !products::kNeverSleepForQueries.Has(device.traits.productFamily);
 }
 
 bool AwaitEnd(Device& device, QueryObject& query, UINT flags) {

@@ -3,6 +3,7 @@
 #include "driver/postfx/display/plug_in.h"
 #include "driver/postfx/display/shim.h"
 #include "kernel_driver/adapter_fields.h"
+#include "kernel_driver/products.h"
 
 #include <algorithm>
 #include <mutex>
@@ -10,8 +11,7 @@
 namespace postfx {
 
 std::shared_ptr<DisplayProcessing> FindDisplayProcessing(const AdapterInfo& info) {
-    constexpr uint32_t kProducts[] = {18, 19, 20, 26, 29};
-    if (std::ranges::count(kProducts, info.Get(adapter_info::kProductFamily)) == 0) return nullptr;
+    if (!products::kHaveDisplayProcessing.Has(info.Get(adapter_info::kProductFamily))) return nullptr;
 
     static std::mutex mutex;
     static std::weak_ptr<DisplayProcessing> ofProcess;

@@ -3,14 +3,12 @@
 #include "driver/core/extensions/resource_extension.h"
 #include "driver/core/passes/copies/region_copy.h"
 #include "driver/core/resources/waiting_work.h"
-
-#include <algorithm>
+#include "kernel_driver/products.h"
 
 namespace CORE {
 namespace {
 
 bool MayAwaitCopies(const Device& device, const Resource& resource) {
-    constexpr uint32_t kProducts[] = {18, 19, 20, 26};
     constexpr uint32_t kNeverMisc = D3D10_DDI_RESOURCE_MISC_SHARED | D3D11_DDI_RESOURCE_MISC_DRAWINDIRECT_ARGS |
                                     D3D11_1DDI_RESOURCE_MISC_RESTRICTED_CONTENT | D3DWDDM1_3DDI_RESOURCE_MISC_TILED |
                                     D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
@@ -19,7 +17,7 @@ bool MayAwaitCopies(const Device& device, const Resource& resource) {
     constexpr uint32_t kBinds = D3D10_DDI_BIND_SHADER_RESOURCE | D3D10_DDI_BIND_RENDER_TARGET |
                                 D3D10_DDI_BIND_DEPTH_STENCIL | D3D11_DDI_BIND_UNORDERED_ACCESS;
     const ResourceDesc& desc = resource.desc;
-    return std::ranges::find(kProducts, device.traits.productFamily) != std::end(kProducts) && !desc.Has(kNeverMisc) &&
+    return products::kHoldCopies.Has(device.traits.productFamily) && !desc.Has(kNeverMisc) &&
            !desc.Binds(kNeverBinds) && desc.Binds(kBinds) && resource.mappedSubresources == 0 &&
            !HasOwnMemory(resource);
 }

@@ -8,6 +8,7 @@
 #include "driver/core/resources/surfaces/surface_requests.h"
 #include "driver/core/resources/tiles/tile_mappings.h"
 #include "kernel_driver/adapter_fields.h"
+#include "kernel_driver/products.h"
 
 #include <cstring>
 #include <new>
@@ -147,14 +148,11 @@ HRESULT AllocateDepthAux(Device& device, const ResourceDesc& desc, DepthAux& dep
 
 bool HasFastClears(const Device& device, const ResourceDesc& desc, const SurfaceLayout& layout) {
     constexpr uint32_t kNever = ByFamily<uint32_t>(0, kResourceMiscProtected | kResourceMisc40000);
-    constexpr uint32_t kFirstProductWithVolumes = 19, kLastProductWithVolumes = 20;
 
     const bool isCompressed = layout.auxiliarySize != 0;
     if (kFamily == Family::Kin9 && isCompressed && device.info.Has(adapter_info::kCompressesOrClears)) return false;
 
-    const uint32_t product = device.traits.productFamily;
-    const bool volumes =
-        kFamily == Family::Kin11 || (product >= kFirstProductWithVolumes && product <= kLastProductWithVolumes);
+    const bool volumes = kFamily == Family::Kin11 || products::kClearVolumesFast.Has(device.traits.productFamily);
     return (desc.dimension == D3D10DDIRESOURCE_TEXTURE2D || (desc.IsVolume() && volumes)) && !desc.Has(kNever) &&
            layout.tileMode == TileMode::TileY && desc.Binds(D3D10_DDI_BIND_RENDER_TARGET) && desc.sampleCount == 1 &&
            IsCompressible(desc.format) && (!desc.IsShared() || desc.Binds(D3D10_DDI_BIND_PRESENT));

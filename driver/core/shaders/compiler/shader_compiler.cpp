@@ -5,6 +5,7 @@
 #include "driver/core/shaders/compiler/builtin_compiler.h"
 #include "driver/core/shaders/linked_pipelines.h"
 #include "kernel_driver/adapter_fields.h"
+#include "kernel_driver/products.h"
 
 namespace CORE {
 namespace {
@@ -30,11 +31,10 @@ bool LoadLibrary(const Device& device, ShaderCompiler& compiler) {
 
 // Other stages have few instructions to spare, and the compute shaders of the later family run best as they are.
 void SetConstantRules(const Device& device, std::array<ConstantRules, kStages>& rules) {
-    constexpr uint32_t kWithoutVariants = 23;
     constexpr uint32_t kWorthAProgram = 20, kMostPixelLooks = 200;
     ConstantRules& pixel = rules[static_cast<size_t>(Stage::Pixel)];
     pixel.mostLooks = kMostPixelLooks;
-    if (kFamily == Family::Kin9 && device.traits.productFamily == kWithoutVariants) return;
+    if (kFamily == Family::Kin9 && products::kKeepPixelPrograms.Has(device.traits.productFamily)) return;
     pixel.leastSaving = kWorthAProgram;
     if (kFamily == Family::Kin9) rules[static_cast<size_t>(Stage::Compute)].leastSaving = kWorthAProgram;
 }

@@ -3,6 +3,7 @@
 #include "driver/common/round_up.h"
 #include "driver/layers/profile/library/registration.h"
 #include "kernel_driver/adapter_fields.h"
+#include "kernel_driver/products.h"
 #include "platform/module.h"
 
 #include <algorithm>
@@ -17,9 +18,8 @@ uint32_t AskLibrary(PfnProfileLibrary function, ProfileRequest& request) {
 }
 
 GpuKind KindOf(const AdapterInfo& info) {
-    constexpr uint32_t kDiscrete[] = {1210, 1250, 1270};
-    return std::ranges::count(kDiscrete, info.Get(adapter_info::kProductFamily)) ? GpuKind::Discrete
-                                                                                 : GpuKind::Integrated;
+    const bool isDiscrete = products::kDiscrete.Has(info.Get(adapter_info::kProductFamily));
+    return isDiscrete ? GpuKind::Discrete : GpuKind::Integrated;
 }
 
 std::optional<ProfileFunctions> FunctionsOf(const platform::Module& library) {
