@@ -72,7 +72,7 @@ struct CompileOptions {
 
     Effort effort = Effort::Full;
     uint32_t widths = 0;        // pixel, compute: LaneWidth bits that are wanted; 0 leaves the choice to the library
-    bool profilerFlag = false;  // pixel: comes back as CompiledPixelProgram::profilerFlag
+    bool compilerNote = false;  // pixel: comes back as CompiledPixelProgram::compilerNote
     float tessellationScale = 1.0f;           // hull: multiplies all factors
     bool vertexOption = false;                // vertex: only asked for when a program `hasVertexOption`
     uint32_t sampleMode = 0;                  // pixel: only given to a program that `dependsOnRasterizer`; 0 to 3
@@ -270,7 +270,7 @@ struct CompiledPixelProgram : CompiledProgram {
     uint32_t dependsOnRasterizer = 0;  // must be bound again when the rasterizer state changes
     uint32_t secondEntry = 0;          // Kin9: bytes to where some adapters begin each kernel, a multiple of 64
     bool fixedWidths = false;          // compiling it for other widths gains nothing
-    bool profilerFlag = false;
+    bool compilerNote = false;
     bool keepsEffort = false;  // a quick compile that is as good as a full one
 
     // Outputs.

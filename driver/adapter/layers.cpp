@@ -20,7 +20,7 @@ bool WantsProfiles(const Adapter& adapter) {
 bool WantsMetrics(const Adapter& adapter) {
     return adapter.info.Has(adapter_info::kMetricsLayer);
 }
-bool WantsRecorder(const Adapter& adapter) {
+bool WantsBindings(const Adapter& adapter) {
     return adapter.switches.bindingRecorder != 0;
 }
 
@@ -32,7 +32,7 @@ constexpr std::array<LayerRow, kLayers> kRows = {{
     {WantsThreading, InstallThreadingLayer},
     {WantsProfiles, InstallProfileLayer},
     {WantsMetrics, InstallMetricsLayer},
-    {WantsRecorder, InstallRecorderLayer},
+    {WantsBindings, InstallBindingsLayer},
 }};
 
 }  // namespace

@@ -63,9 +63,9 @@ constexpr HostRow kHosts[] = {
 
 }  // namespace
 
-bool IsWorthEffects(Effect effect) {
+bool IsWorthIt(Feature effect) {
     return !IsCompositor() && std::ranges::none_of(kHosts, [&](const HostRow& host) {
-        return !(effect == Effect::Sharpening && host.isSharpened) && platform::IsModuleLoaded(host.module) &&
+        return !(effect == Feature::Sharpening && host.isSharpened) && platform::IsModuleLoaded(host.module) &&
                (host.with.empty() || platform::IsModuleLoaded(host.with));
     });
 }

@@ -1,6 +1,8 @@
 // By which name applications are known: a packaged one by its application user model id, others by their file.
 #pragma once
 
+#include "driver/applications/profile.h"
+
 #include <string>
 
 enum class Extension : bool { Dropped, Kept };  // of a file's name
@@ -12,5 +14,4 @@ std::string ApplicationName(Extension extension = Extension::Dropped);
 bool IsCompositor();
 
 // Post-processing for single applications keeps out of the desktop's own processes, browsers and offices.
-enum class Effect : uint8_t { AntiAliasing, Sharpening };
-bool IsWorthEffects(Effect effect);
+bool IsWorthIt(Feature effect);

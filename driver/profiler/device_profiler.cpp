@@ -56,9 +56,9 @@ DeviceProfiler::~DeviceProfiler() {
 
 // --- shaders ---------------------------------------------------------------------------------------------------------
 
-void DeviceProfiler::ShaderCreated(SimdShaderInfo& shader, const SimdShaderInfo* parent) {
+void DeviceProfiler::ShaderCreated(TunedShader& shader, const TunedShader* parent) {
     Attempt([&] {
-        const bool isPixel = shader.kind == SimdShaderInfo::Kind::Pixel;
+        const bool isPixel = shader.kind == TunedShader::Kind::Pixel;
         ShaderModes& width = shader.width;
         width.record = &tables_[isPixel ? PixelShaders : ComputeShaders].RecordOf(
             shader.key, parent ? parent->width.record : nullptr);
@@ -69,34 +69,34 @@ void DeviceProfiler::ShaderCreated(SimdShaderInfo& shader, const SimdShaderInfo*
     });
 }
 
-void DeviceProfiler::ShaderDestroyed(const SimdShaderInfo& shader) {
+void DeviceProfiler::ShaderDestroyed(const TunedShader& shader) {
     Bound& bound = At(shader.kind);
     if (bound.shader == &shader) bound = {};
 }
 
-bool DeviceProfiler::IsWatched(const SimdShaderInfo& shader) const {
+bool DeviceProfiler::IsWatched(const TunedShader& shader) const {
     const auto isWanted = [](const ShaderModes& modes) { return modes.record && modes.record->IsWanted(); };
     if (window_.IsCounting() && (isWanted(shader.width) || isWanted(shader.stencil))) return true;
     return active_ && active_->Tries(shader);
 }
 
 void DeviceProfiler::Watch(Bound& bound) {
-    SimdShaderInfo& shader = *bound.shader;
+    TunedShader& shader = *bound.shader;
     if (!shader.width.record) return;
     bound.isWatched = IsWatched(shader);
     if (settings_.frameTimes == Settings::FrameTimes::Off) return;
     const ShaderTimes& times = shader.width.record->times;
     if (times.isKnown) {
-        shader.frameTime = SimdShaderInfo::FrameTime::Known;
+        shader.frameTime = TunedShader::FrameTime::Known;
         shader.frameTimeShare = times.frameTime.frameMs / times.frameTime.windowFrameMs;
     } else if (bound.isWatched) {
-        shader.frameTime = SimdShaderInfo::FrameTime::BeingMeasured;
+        shader.frameTime = TunedShader::FrameTime::BeingMeasured;
     }
 }
 
 // --- draws and dispatches --------------------------------------------------------------------------------------------
 
-void DeviceProfiler::TimeCall(SimdShaderInfo::Kind kind) {
+void DeviceProfiler::TimeCall(TunedShader::Kind kind) {
     const Bound& bound = At(kind);
     if (!bound.isWatched) return;
     Attempt([&] {
@@ -157,7 +157,7 @@ void DeviceProfiler::BeginTurn() {
 // A shader that stays bound gets its new mode with the next frame, as others do.
 void DeviceProfiler::EndFrameOfTurn(uint32_t queue) {
     using Modes = std::array<uint32_t, 2>;
-    const auto modesOf = [](const SimdShaderInfo* shader) {
+    const auto modesOf = [](const TunedShader* shader) {
         return shader ? Modes{shader->width.Mode(), shader->stencil.Mode()} : Modes{};
     };
     const std::array before = {modesOf(bound_[0].shader), modesOf(bound_[1].shader)};

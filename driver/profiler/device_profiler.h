@@ -21,7 +21,7 @@ public:
     virtual std::unique_ptr<Timestamp> CreateTimestamp() = 0;  // null: no memory
 
     // The shader is bound, and shall run in another mode from the next draw or dispatch on.
-    virtual void ChooseAgain(SimdShaderInfo& shader) = 0;
+    virtual void ChooseAgain(TunedShader& shader) = 0;
 
     // From now on, shaders say whether stencil tests are optimised. Returns the mode of those that nothing is known of.
     virtual uint32_t TakeOverStencil() = 0;
@@ -38,19 +38,19 @@ public:
     ~DeviceProfiler();
 
     // On any thread, before anybody else sees the shader.
-    void ShaderCreated(SimdShaderInfo& shader, const SimdShaderInfo* parent = nullptr);
+    void ShaderCreated(TunedShader& shader, const TunedShader* parent = nullptr);
 
     // The others are for the thread that records the device's commands. Null: no shader is bound.
-    void ShaderBound(SimdShaderInfo::Kind kind, SimdShaderInfo* shader) {
+    void ShaderBound(TunedShader::Kind kind, TunedShader* shader) {
         At(kind) = {shader};
         if (isWatching_ && shader) [[unlikely]]
             Watch(At(kind));
     }
-    void ShaderDestroyed(const SimdShaderInfo& shader);
+    void ShaderDestroyed(const TunedShader& shader);
 
     // Whether draws or dispatches with the bound shader have to be reported. Binding and the ends of frames change it.
-    bool WantsCalls(SimdShaderInfo::Kind kind) const { return At(kind).isWatched; }
-    void BeginCall(SimdShaderInfo::Kind kind) {
+    bool WantsCalls(TunedShader::Kind kind) const { return At(kind).isWatched; }
+    void BeginCall(TunedShader::Kind kind) {
         if (!active_ && window_.IsCalibrating())
             window_.CountCall();
         else
@@ -68,15 +68,15 @@ public:
 
 private:
     struct Bound {
-        SimdShaderInfo* shader = nullptr;
+        TunedShader* shader = nullptr;
         bool isWatched = false;
     };
 
-    const Bound& At(SimdShaderInfo::Kind kind) const { return bound_[static_cast<size_t>(kind)]; }
-    Bound& At(SimdShaderInfo::Kind kind) { return bound_[static_cast<size_t>(kind)]; }
-    bool IsWatched(const SimdShaderInfo& shader) const;
+    const Bound& At(TunedShader::Kind kind) const { return bound_[static_cast<size_t>(kind)]; }
+    Bound& At(TunedShader::Kind kind) { return bound_[static_cast<size_t>(kind)]; }
+    bool IsWatched(const TunedShader& shader) const;
     void Watch(Bound& bound);
-    void TimeCall(SimdShaderInfo::Kind kind);
+    void TimeCall(TunedShader::Kind kind);
     bool IsTurnDue();
     void BeginTurn();
     void EndFrameOfTurn(uint32_t queue);

@@ -93,7 +93,7 @@ void MeasuringWindow::End() {
 
 // --- draws and dispatches --------------------------------------------------------------------------------------------
 
-void MeasuringWindow::BeginCall(const SimdShaderInfo& shader) {
+void MeasuringWindow::BeginCall(const TunedShader& shader) {
     if (IsCalibrating()) return CountCall();
     FrameCalls& calls = shader.width.record->times.frames[frame_];
     FrameCalls* const ofCode = shader.stencil.record ? &shader.stencil.record->times.frames[frame_] : nullptr;

@@ -31,7 +31,7 @@ public:
 
     // While it counts, around draws and dispatches with shaders of which anybody wants to know.
     bool IsCounting() const { return phase_ == Phase::Calibrating || phase_ == Phase::Running; }
-    void BeginCall(const SimdShaderInfo& shader);
+    void BeginCall(const TunedShader& shader);
     void EndCall() {
         if (openSample_) std::exchange(openSample_, nullptr)->Stop();
     }

@@ -21,8 +21,8 @@ public:
     virtual bool EndFrame(uint32_t queue) = 0;
 
     // Draws and dispatches. None are reported of shaders that it doesn't try.
-    virtual bool Tries(const SimdShaderInfo&) const { return false; }
-    virtual void BeginCall(const SimdShaderInfo&) {}
+    virtual bool Tries(const TunedShader&) const { return false; }
+    virtual void BeginCall(const TunedShader&) {}
     virtual void EndCall() {}
     virtual void NoteFlush() {}
 };

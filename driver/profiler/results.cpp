@@ -43,7 +43,7 @@ struct StoredWidth {
     uint64_t hash = 0;
     uint64_t extra = 0;
     StoredOutcome<3> outcome;
-    uint8_t recompileFlag = 0;
+    uint8_t compilerNote = 0;
     std::array<uint8_t, 3> padding{};
 };
 static_assert(sizeof(StoredWidth) == 80 && offsetof(StoredWidth, outcome.chosen) == 68);
@@ -110,16 +110,16 @@ void StoreOutcome(const ShaderCacheHandle& cache, Consumer consumer, const Shade
                       .hash = shader.key.hash64.value,
                       .extra = shader.key.extra,
                       .outcome = StoredOutcome<3>(outcome),
-                      .recompileFlag = shader.recompileFlag});
+                      .compilerNote = shader.compilerNote});
 }
 
 void LoadOutcome(const ShaderCacheHandle& cache, Consumer consumer, ShaderRecord& shader) {
     if (consumer == Consumer::Stencil) {
         if (const auto stored = FindOutcome<StoredStencil>(cache, consumer, shader))
-            shader.Settle(stored->outcome.chosen, consumer);
+            shader.Decide(stored->outcome.chosen, consumer);
     } else if (const auto stored = FindOutcome<StoredWidth>(cache, consumer, shader)) {
-        shader.Settle(stored->outcome.chosen, consumer);
-        shader.recompileFlag = stored->recompileFlag != 0;
+        shader.Decide(stored->outcome.chosen, consumer);
+        shader.compilerNote = stored->compilerNote != 0;
     }
 }
 

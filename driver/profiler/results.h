@@ -17,7 +17,7 @@ struct Outcome {
 void StoreOutcome(const ShaderCacheHandle& cache, Consumer consumer, const ShaderRecord& shader,
                   const Outcome& outcome);
 
-// Settles the shader as another run has found out. What no experiment can have stored is passed over.
+// Decides the shader as another run has found out. What no experiment can have stored is passed over.
 void LoadOutcome(const ShaderCacheHandle& cache, Consumer consumer, ShaderRecord& shader);
 
 void StoreFrameTime(const ShaderCacheHandle& cache, const ShaderRecord& shader);

@@ -9,19 +9,19 @@ ShaderRecord::ShaderRecord(const Key& itsKey, ShaderRecord* parent, uint32_t con
     : key(itsKey), root_(parent ? parent->root_ : this), consumers_(consumers) {
     times.frames.resize(windowFrames);
     times.parent = parent ? &parent->times : nullptr;
-    root_->wantedInFamily_ += PopCount32(consumers);
+    root_->wantedTimes_ += PopCount32(consumers);
 }
 
 ShaderRecord::~ShaderRecord() = default;
 
 void ShaderRecord::DropInterest(Consumer consumer) {
-    if (consumers_ & MaskOf(consumer)) --root_->wantedInFamily_;
+    if (consumers_ & MaskOf(consumer)) --root_->wantedTimes_;
     consumers_ &= ~MaskOf(consumer);
 }
 
-void ShaderRecord::Settle(uint32_t inMode, Consumer consumer) {
+void ShaderRecord::Decide(uint32_t inMode, Consumer consumer) {
     mode = inMode;
-    isSettled = true;
+    isDecided = true;
     DropInterest(consumer);
 }
 

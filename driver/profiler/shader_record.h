@@ -1,5 +1,5 @@
-// Shaders as the profiler knows them. The core has a SimdShaderInfo for each pixel and compute shader; all that have
-// the same key share a record, and so do pixel shaders with the same code. Their infos point there, so that nobody
+// Shaders as the profiler knows them. The core has a TunedShader for each pixel and compute shader; all that have
+// the same key share a record, and so do pixel shaders with the same code. Each points there, so that nobody
 // searches for it while the application draws.
 #pragma once
 
@@ -31,23 +31,23 @@ public:
     ShaderTimes times;
 
     // Its draws or dispatches are timed while anybody wants to know of this shader, or of one made of the same.
-    bool IsWanted() const { return root_->wantedInFamily_.load(std::memory_order_relaxed) != 0; }
+    bool IsWanted() const { return root_->wantedTimes_.load(std::memory_order_relaxed) != 0; }
     void DropInterest(Consumer consumer);
 
     // From now on its shaders run in this mode.
-    void Settle(uint32_t inMode, Consumer consumer);
+    void Decide(uint32_t inMode, Consumer consumer);
 
     uint64_t Hash() const { return key.hash64.value ? key.hash64.value : key.extra; }
 
     std::atomic<uint32_t> mode = kNoMode;  // for all its shaders; kNoMode: each as it would by itself
-    std::atomic<bool> isSettled = false;   // and stays so
-    bool recompileFlag = false;
+    std::atomic<bool> isDecided = false;   // and stays so
+    bool compilerNote = false;
     std::unique_ptr<Experiment> experiment;  // while there is one
 
 private:
-    ShaderRecord* const root_;                  // the shader that its whole family was made of
-    std::atomic<uint32_t> wantedInFamily_ = 0;  // of the root: by so many consumers of so many shaders
-    uint32_t consumers_;                        // of this one
+    ShaderRecord* const root_;               // the shader that it was made of, or itself
+    std::atomic<uint32_t> wantedTimes_ = 0;  // of the root: by so many consumers of so many shaders
+    uint32_t consumers_;                     // of this one
 };
 
 // Something that can be tuned: a shader runs in one of a few modes.
@@ -75,7 +75,7 @@ struct ShaderModes {
 // Widths: up to 32 lanes, up to 16, 8. Compute programs have exactly so many.
 inline constexpr uint32_t k32Lanes = 0, k16Lanes = 1, k8Lanes = 2;
 
-struct SimdShaderInfo {
+struct TunedShader {
     enum class Kind : uint8_t { Pixel, Compute };
     enum class FrameTime : uint8_t { Known, BeingMeasured, Unknown };
 

@@ -9,12 +9,12 @@ namespace Profiler {
 // A pixel program for up to 32 lanes has the narrower kernels as well, so that all can be tried. Compute programs are
 // compiled for each width, and only the next ones are worth it.
 const TunedThing kPixelWidths{
-    Consumer::PixelWidths, SimdShaderInfo::Kind::Pixel, &SimdShaderInfo::width, {0, 0, 1 << k32Lanes}};
+    Consumer::PixelWidths, TunedShader::Kind::Pixel, &TunedShader::width, {0, 0, 1 << k32Lanes}};
 const TunedThing kComputeWidths{
-    Consumer::ComputeWidths, SimdShaderInfo::Kind::Compute, &SimdShaderInfo::width, {1 << k8Lanes, 0, 1 << k32Lanes}};
+    Consumer::ComputeWidths, TunedShader::Kind::Compute, &TunedShader::width, {1 << k8Lanes, 0, 1 << k32Lanes}};
 
 // There are two modes.
-const TunedThing kStencil{Consumer::Stencil, SimdShaderInfo::Kind::Pixel, &SimdShaderInfo::stencil, {4, 4, 4}};
+const TunedThing kStencil{Consumer::Stencil, TunedShader::Kind::Pixel, &TunedShader::stencil, {4, 4, 4}};
 
 ShaderTuner::ShaderTuner(const TunedThing& thing, const ExperimentRules& rules, bool waits, const RecordTable& table,
                          const MeasuringWindow& window, TimestampPool& timestamps, const ShaderCacheHandle& cache)
@@ -46,7 +46,7 @@ void ShaderTuner::PickShaders() {
     std::vector<Contender> contenders;
     for (const auto& [shader, contender] : table_.Ranking()) {
         contenders.push_back(contender);
-        contenders.back().isSettled = shader->isSettled;
+        contenders.back().isDecided = shader->isDecided;
     }
     tried_.reserve(rules_.maxCandidates);
     for (const size_t picked : PickCandidates(contenders, rules_, rules_.maxCandidates)) {
@@ -70,18 +70,18 @@ void ShaderTuner::Conclude(ShaderRecord& shader) {
     const Trial& trial = shader.experiment->Results();
     const Decision decision = Decide(trial, rules_);
     if (!decision.isFinal) return;
-    shader.Settle(decision.mode, thing_.consumer);
+    shader.Decide(decision.mode, thing_.consumer);
     StoreOutcome(cache_, thing_.consumer, shader, {trial, decision, shader.experiment->Share(), frame_});
 }
 
 // --- draws and dispatches --------------------------------------------------------------------------------------------
 
-bool ShaderTuner::Tries(const SimdShaderInfo& shader) const {
+bool ShaderTuner::Tries(const TunedShader& shader) const {
     const ShaderRecord* const record = (shader.*thing_.modes).record;
     return shader.kind == thing_.kind && record && record->experiment;
 }
 
-void ShaderTuner::BeginCall(const SimdShaderInfo& shader) {
+void ShaderTuner::BeginCall(const TunedShader& shader) {
     const ShaderModes& modes = shader.*thing_.modes;
     const uint32_t leftOut = modes.natural < kModes ? thing_.leftOut[modes.natural] : 0;
     openCall_ = modes.record->experiment.get();

@@ -13,8 +13,8 @@ namespace Profiler {
 // What is tuned, and of which shaders.
 struct TunedThing {
     Consumer consumer;
-    SimdShaderInfo::Kind kind;
-    ShaderModes SimdShaderInfo::*modes;
+    TunedShader::Kind kind;
+    ShaderModes TunedShader::*modes;
     std::array<uint32_t, kModes> leftOut;  // by the natural mode: those that aren't worth a try, one bit each
 };
 extern const TunedThing kPixelWidths, kStencil, kComputeWidths;
@@ -26,8 +26,8 @@ public:
 
     void BeginRound() override { isToPick_ = true; }
     bool EndFrame(uint32_t queue) override;
-    bool Tries(const SimdShaderInfo& shader) const override;
-    void BeginCall(const SimdShaderInfo& shader) override;
+    bool Tries(const TunedShader& shader) const override;
+    void BeginCall(const TunedShader& shader) override;
     void EndCall() override;
     void NoteFlush() override;
 

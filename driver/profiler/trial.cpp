@@ -21,7 +21,7 @@ std::vector<size_t> PickCandidates(std::span<const Contender> contenders, const 
     float sum = 0;
     for (size_t i = 0; i < contenders.size() && picked.size() < room; ++i) {
         const Contender& one = contenders[i];
-        if (one.isSettled) continue;
+        if (one.isDecided) continue;
         if (one.share <= rules.minShare || sum >= rules.shareBudget) break;
         const bool isSteady = SpreadOf(one.frames).deviation < rules.maxSpread;
         if (!isSteady || one.hash < rules.minHash || one.hash > rules.maxHash) continue;

@@ -26,7 +26,7 @@ struct Contender {
     float share = 0;
     std::vector<uint64_t> frames;  // its time in each frame of the window
     uint64_t hash = 0;
-    bool isSettled = false;
+    bool isDecided = false;
 };
 
 // The places of those to begin with, of a list that has the largest share first.

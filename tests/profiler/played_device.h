@@ -22,11 +22,11 @@ public:
         if (timestamps == mostTimestamps) return nullptr;
         return std::make_unique<PlayedTimestamp>(*this);
     }
-    void ChooseAgain(Profiler::SimdShaderInfo& shader) override { Choose(shader); }
+    void ChooseAgain(Profiler::TunedShader& shader) override { Choose(shader); }
     uint32_t TakeOverStencil() override { return stencilMode; }
 
     // What the core does when it chooses a program: modes that take a compile have to wait for it.
-    void Choose(Profiler::SimdShaderInfo& shader) const {
+    void Choose(Profiler::TunedShader& shader) const {
         Profiler::ShaderModes& width = shader.width;
         const uint32_t wanted = width.Wanted();
         if (wanted == unusableWidth) width.unusable |= 1u << wanted;
@@ -70,14 +70,14 @@ private:
 };
 
 struct PlayedShader {
-    Profiler::SimdShaderInfo info;
+    Profiler::TunedShader info;
     std::array<double, Profiler::kModes> ms{};  // a frame, by width
     std::array<double, 2> stencilFactor = {1, 1};
     std::vector<double> load = {1};  // of frames that follow one another, again and again
     uint32_t calls = 10;
 
     PlayedShader(uint32_t number, std::array<double, Profiler::kModes> itsMs, uint32_t natural,
-                 Profiler::SimdShaderInfo::Kind kind = Profiler::SimdShaderInfo::Kind::Pixel)
+                 Profiler::TunedShader::Kind kind = Profiler::TunedShader::Kind::Pixel)
         : info{.kind = kind, .key = {ShaderCache::Key(&number, sizeof number), number + 1000}}, ms(itsMs) {
         info.width.natural = natural;
     }
@@ -131,7 +131,7 @@ private:
         const bool isReported = profiler.WantsCalls(shader.info.kind);
         reportedCalls += isReported;
         if (isReported) profiler.BeginCall(shader.info.kind);
-        const Profiler::SimdShaderInfo& info = shader.info;
+        const Profiler::TunedShader& info = shader.info;
         if (info.stencil.running < shader.stencilFactor.size()) factor *= shader.stencilFactor[info.stencil.running];
         factor *= shader.ms[info.width.running] / shader.calls;
         device.now += static_cast<uint64_t>(factor * PlayedDevice::kTicksPerMs);

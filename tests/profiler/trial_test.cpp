@@ -10,7 +10,7 @@ constexpr ExperimentRules kRules;
 
 TEST(Trials, TheFirstShadersThatTakeEnoughAndAreSteadyArePicked) {
     const auto steady = [](float share, uint64_t hash = 5) { return Contender{share, {100, 101, 100}, hash}; };
-    const Contender unsteady{0.2f, {100, 120, 100}, 5}, settled{0.2f, {100, 100, 100}, 5, true}, unknown{0.2f, {}, 5};
+    const Contender unsteady{0.2f, {100, 120, 100}, 5}, decided{0.2f, {100, 100, 100}, 5, true}, unknown{0.2f, {}, 5};
     ExperimentRules someHashes;
     someHashes.minHash = 5;
     someHashes.maxHash = 7;
@@ -24,7 +24,7 @@ TEST(Trials, TheFirstShadersThatTakeEnoughAndAreSteadyArePicked) {
         {"one is enough", {steady(0.3f), steady(0.2f)}, {0}},
         {"small ones add up", {steady(0.03f), steady(0.03f), steady(0.02f)}, {0, 1}},
         {"a hundredth is too little", {steady(0.0101f), steady(0.01f), steady(0.0101f)}, {0}},
-        {"others are passed over", {unsteady, settled, unknown, steady(0.1f)}, {3}},
+        {"others are passed over", {unsteady, decided, unknown, steady(0.1f)}, {3}},
         {"no room", {steady(0.02f), steady(0.02f)}, {0}, 1},
         {"hashes", {steady(0.02f, 4), steady(0.02f, 5), steady(0.02f, 7), steady(0.02f, 8)}, {1, 2}, 4, someHashes},
     };

@@ -40,7 +40,7 @@ TEST_F(Tuning, InOneTurnAFasterWidthIsFoundAndASlowerOneIsNotTaken) {
             application.Add(shader);
             application.Frames(kTurn + 12);
             EXPECT_EQ(shader.info.width.running, other < 1 ? k32Lanes : k16Lanes) << "seed " << seed;
-            EXPECT_TRUE(shader.info.width.record->isSettled) << "seed " << seed;
+            EXPECT_TRUE(shader.info.width.record->isDecided) << "seed " << seed;
         }
     }
 }
@@ -63,8 +63,8 @@ TEST_F(Tuning, WhatChangesFromFrameToFrameMisleadsNobody) {
         application.Frames(kTurn);
         const uint32_t natural = shader.info.width.natural;
         const double best = *std::min_element(shader.ms.begin() + (natural == k8Lanes), shader.ms.end());
-        const bool isSettled = shader.info.width.record->isSettled;
-        EXPECT_NEAR(shader.ms[shader.info.width.running], isSettled ? best : shader.ms[natural], 0.1) << "run " << run;
+        const bool isDecided = shader.info.width.record->isDecided;
+        EXPECT_NEAR(shader.ms[shader.info.width.running], isDecided ? best : shader.ms[natural], 0.1) << "run " << run;
     }
 }
 
@@ -81,7 +81,7 @@ TEST_F(Tuning, AnApplicationThatHasJustLoadedIsLookedAtInTheFirstTurn) {
 
 TEST_F(Tuning, TheNextRunBeginsWithWhatWasFound) {
     for (const bool isFirstRun : {true, false}) {
-        PlayedShader pixel(1, {8, 10, 12}, k16Lanes), compute(2, {10, 8, 1}, k32Lanes, SimdShaderInfo::Kind::Compute);
+        PlayedShader pixel(1, {8, 10, 12}, k16Lanes), compute(2, {10, 8, 1}, k32Lanes, TunedShader::Kind::Compute);
         pixel.stencilFactor = {1, 0.8};
         PlayedApplication application(device, Everything(), Cache());
         application.Add(pixel);
@@ -104,7 +104,7 @@ TEST_F(Tuning, WhatIsNoModeIsNotTakenFromTheCache) {
     Cache().StoreShader(StorageKey(shader.info.key, Consumer::PixelWidths), damaged).get();
     PlayedApplication application(device, PixelWidths(), Cache());
     application.Add(shader);
-    EXPECT_FALSE(shader.info.width.record->isSettled);
+    EXPECT_FALSE(shader.info.width.record->isDecided);
 }
 
 TEST_F(Tuning, AnApplicationThatTakesNoTimeIsHardlyLookedAt) {
@@ -125,7 +125,7 @@ TEST_F(Tuning, FrameTimesAreKnownFromThenOn) {
         application.Add(child, &parent);
         application.profiler.ShaderCreated(unused.info);
         application.Frames(isFirstRun ? 10 : 2);
-        EXPECT_EQ(parent.info.frameTime, SimdShaderInfo::FrameTime::Known);
+        EXPECT_EQ(parent.info.frameTime, TunedShader::FrameTime::Known);
         EXPECT_NEAR(parent.info.frameTimeShare, 1, 0.01);
         EXPECT_NEAR(child.info.frameTimeShare, 0.25, 0.01);
         EXPECT_FALSE(unused.info.width.record->times.isKnown);
@@ -159,9 +159,9 @@ TEST_F(Tuning, RandomApplicationsGetFasterOrStayAsTheyWere) {
             const bool isTried = mode != device.unusableWidth && !(natural == k8Lanes && mode == k32Lanes);
             if (isTried) best = std::min(best, shader.ms[mode]);
         }
-        const bool isSettled = shader.info.width.record->isSettled;
-        EXPECT_TRUE(isSettled || device.mostTimestamps < 600) << "run " << run;
-        EXPECT_EQ(shader.ms[running], isSettled ? best : shader.ms[natural]) << "run " << run;
+        const bool isDecided = shader.info.width.record->isDecided;
+        EXPECT_TRUE(isDecided || device.mostTimestamps < 600) << "run " << run;
+        EXPECT_EQ(shader.ms[running], isDecided ? best : shader.ms[natural]) << "run " << run;
     }
 }
 

@@ -43,7 +43,7 @@ void LoseState(Device& device, StateMask groups) {
     device.live.sent.Lose(marks.stateDirty, groups & ~kRememberedState & ~unbound);
     marks.stageDirty |= device.bindings.LoseSurfaces();
     if (groups != kAllState) return;
-    marks.stateDirty |= UnsettledShaders(device);
+    marks.stateDirty |= ImprovableShaders(device);
     marks.stageDirty = kAllStages;
     marks.cbRangesDirty = kAllGraphicsStages;
     marks.driverConstantsDirty = kAllStages;

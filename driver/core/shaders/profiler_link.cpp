@@ -71,7 +71,7 @@ void ProfilerLink::ShaderCreated(ShaderObject& shader) {
     ShaderCache::Key key = shader.program->Key();
     if (key == ShaderCache::Key()) key = CacheKeyOf(shader.stage, shader.source->Get(), shader.program->Options());
     shader.tuned.reset(new (std::nothrow)
-                           Profiler::SimdShaderInfo{.kind = KindOf(shader.stage), .key = {key, shader.codeHash}});
+                           Profiler::TunedShader{.kind = KindOf(shader.stage), .key = {key, shader.codeHash}});
     if (!shader.tuned) return;
     profiler_.ShaderCreated(*shader.tuned);
     if (!shader.tuned->width.record) return shader.tuned.reset();  // no memory
@@ -82,7 +82,7 @@ void ProfilerLink::ShaderDestroyed(const ShaderObject& shader) {
     if (shader.tuned) profiler_.ShaderDestroyed(*shader.tuned);
 }
 
-void ProfilerLink::ChooseAgain(Profiler::SimdShaderInfo& shader) {
+void ProfilerLink::ChooseAgain(Profiler::TunedShader& shader) {
     device_.marks.stateDirty |= MaskOf(shader.kind == Kind::Pixel ? StateGroup::PsShader : StateGroup::CsShader);
 }
 

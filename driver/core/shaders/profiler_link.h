@@ -36,7 +36,7 @@ public:
     void BatchEnded() { profiler_.BatchEnded(); }
 
 private:
-    using Kind = Profiler::SimdShaderInfo::Kind;
+    using Kind = Profiler::TunedShader::Kind;
     static Kind KindOf(Stage stage) { return stage == Stage::Pixel ? Kind::Pixel : Kind::Compute; }
 
     // Draws look up what the profiler wants of stencil tests. It has to hear that they do.
@@ -45,7 +45,7 @@ private:
     }
 
     std::unique_ptr<Profiler::Timestamp> CreateTimestamp() override;
-    void ChooseAgain(Profiler::SimdShaderInfo& shader) override;
+    void ChooseAgain(Profiler::TunedShader& shader) override;
     uint32_t TakeOverStencil() override;
 
     Device& device_;
@@ -54,7 +54,7 @@ private:
     Profiler::DeviceProfiler profiler_;  // uses all of these from its beginning on
 };
 
-// The mode of SimdShaderInfo::stencil in which stencil tests come before the shader; what a shader runs in; and whether
+// The mode of TunedShader::stencil in which stencil tests come before the shader; what a shader runs in; and whether
 // they do so for all shaders, unless somebody knows for which it is worth it.
 inline constexpr uint32_t kStencilOptimised = 1;
 uint32_t StencilModeOf(const Device& device, const ShaderObject& shader);

@@ -14,7 +14,7 @@
 #include <vector>
 
 namespace Profiler {
-struct SimdShaderInfo;
+struct TunedShader;
 }
 
 namespace CORE {
@@ -134,10 +134,10 @@ struct alignas(16) ShaderObject {
     std::unique_ptr<ShaderVariant> program;
     std::unique_ptr<ShaderVariant> better;  // takes the place of `program` when it is done
     VariantSet variants;
-    std::unique_ptr<ConstantWatch> constantWatch;     // while constants may be worth another program
-    std::unique_ptr<KnownBindings> knownBindings;     // null: no program is made for what is bound
-    std::unique_ptr<Profiler::SimdShaderInfo> tuned;  // pixel and compute shaders of profiled devices
-    PlacedProgram* settled = nullptr;  // the shader's own, when nothing that lies in the shader may replace it
+    std::unique_ptr<ConstantWatch> constantWatch;  // while constants may be worth another program
+    std::unique_ptr<KnownBindings> knownBindings;  // null: no program is made for what is bound
+    std::unique_ptr<Profiler::TunedShader> tuned;  // pixel and compute shaders of profiled devices
+    PlacedProgram* lasting = nullptr;  // the shader's own, when nothing that lies in the shader may replace it
     std::atomic<bool> refusalReported = false;
     std::unique_ptr<const ShaderRequest> request;  // null: the application has none
 

@@ -70,7 +70,7 @@ void AddBound(KeyText& text, std::span<const Bound> bound) {
 }
 
 void AddOptions(KeyText& text, const CompileOptions& options) {
-    text.Add(static_cast<uint32_t>(options.effort), options.widths, options.profilerFlag,
+    text.Add(static_cast<uint32_t>(options.effort), options.widths, options.compilerNote,
              std::bit_cast<uint32_t>(options.tessellationScale), options.vertexOption, options.sampleMode,
              options.variantWidth, options.variantParameter);
     text.AddWords(options.targetClasses);

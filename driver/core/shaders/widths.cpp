@@ -83,12 +83,12 @@ void NoteNaturalWidth(ShaderObject& shader) {
 bool MayChangeWidth(const ShaderObject& shader) {
     const Profiler::ShaderRecord* const record = shader.tuned ? shader.tuned->width.record : nullptr;
     if (!record || !shader.program->program) return false;
-    const bool isSettled = record->isSettled;
-    if (shader.stage == Stage::Pixel && !isSettled) {
+    const bool isDecided = record->isDecided;
+    if (shader.stage == Stage::Pixel && !isDecided) {
         const bool isFixed = shader.program->program.As<CompiledPixelProgram>().fixedWidths;
         return !isFixed && !HasMode(shader, Profiler::k32Lanes);
     }
-    return !isSettled || !(HasMode(shader, record->mode) || shader.variants.currentKey.widths);
+    return !isDecided || !(HasMode(shader, record->mode) || shader.variants.currentKey.widths);
 }
 
 // --- binding -------------------------------------------------------------------------------------------------------
@@ -98,7 +98,7 @@ void AskForWidth(const ShaderObject& shader, VariantWish& wish) {
     const uint32_t wanted = width.chosen;
     if (width.unusable >> wanted & 1 || HasMode(shader, wanted)) return;
     wish.key.widths = wish.options.widths = ModesOf(shader.stage)[wanted];
-    wish.options.profilerFlag = width.record->recompileFlag;
+    wish.options.compilerNote = width.record->compilerNote;
 }
 
 bool ChangeWidth(Device& device, ShaderObject& shader, PlacedProgram& program) {
@@ -109,7 +109,7 @@ bool ChangeWidth(Device& device, ShaderObject& shader, PlacedProgram& program) {
         program.widths = KernelWidths(*program.compiled) & allowed ? allowed : kAllLanes;
         program.widthMode = WidthModeOf(program);
         if (program.widths != before) PrepareCommands(device, program);
-        width.record->recompileFlag |= program.As<CompiledPixelProgram>().profilerFlag;
+        width.record->compilerNote |= program.As<CompiledPixelProgram>().compilerNote;
     }
     width.running = program.widthMode;
     if (ranBefore != width.running && ranBefore != kNoMode) LogWidth(device, shader, program);

@@ -1,4 +1,4 @@
-// The frame of every function that creates a state object.
+// What is the same in every function that creates a state object.
 #pragma once
 
 #include "driver/core/extensions/extensions.h"

@@ -7,10 +7,10 @@
 struct MetricsDevice;
 struct ProfileDevice;
 struct ThreadingDevice;
-struct RecorderDevice;
+struct BindingsDevice;
 
 struct LayerWords {
-    RecorderDevice* recorder;
+    BindingsDevice* bindings;
     MetricsDevice* metrics;
     ProfileDevice* profile;
     ThreadingDevice* threading;

@@ -9,7 +9,7 @@
 #include "driver/layers/profile/library/device_part.h"
 #include "driver/layers/profile/library/library_profile.h"
 #include "driver/layers/profile/library/stage_program.h"
-#include "driver/layers/profile/wrappers/families.h"
+#include "driver/layers/profile/wrappers/all_steps.h"
 #include "driver/postfx/display/display_processing.h"
 #include "kernel_driver/adapter_fields.h"
 

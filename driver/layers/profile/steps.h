@@ -31,7 +31,7 @@ struct Steps {};
 // What a step is derived from if it makes the call itself, in its own way. The profile library only watches beside it.
 struct TakesOver {};
 
-// Of an entry of a table. wrappers/library.h has those of entries that no family names.
+// Of an entry of a table. wrappers/all_steps.h has those of entries that no other file names.
 template <auto entry>
 struct StepsOf;
 

@@ -369,7 +369,7 @@ void Compilation::Describe(CompiledPixelProgram& program) {
     if (used_.writesUavs) program.earlyDepthStencil = kAfterKernel;
     if (declarations_.globalFlags & kForceEarlyDepthStencil) program.earlyDepthStencil = kBeforeKernel;
     program.fixedWidths = ChooseWidths() == kLanes8;
-    program.profilerFlag = options_.profilerFlag;
+    program.compilerNote = options_.compilerNote;
     program.keepsEffort = ChoosePushedVectors(shader_).empty();
 
     program.writtenTargets = used_.targets;

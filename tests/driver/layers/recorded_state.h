@@ -1,7 +1,7 @@
 // What calls say that bind everything again: the runtime's, and those of a layer that remembers as well.
 #pragma once
 
-#include "driver/layers/recorder/recorder_device.h"
+#include "driver/layers/bindings/bindings_device.h"
 #include "driver/layers/threading/queued_call.h"
 #include "host/runtime/device.h"
 
@@ -68,11 +68,11 @@ std::vector<uint32_t> SaidBy(Step step) {
 
 }  // namespace recorded_state
 
-// For devices with the binding recorder: it holds what the runtime does.
+// For devices with the layer that keeps bindings: it holds what the runtime does.
 inline void ExpectRecorded(host::Device& device) {
     using namespace recorded_state;
     static constexpr D3D11DDI_DEVICEFUNCS kSaying = DeviceFunctionsFrom<EachSaid>();
-    const BoundState& bound = LayerWordsOf(device.tables.hDevice).recorder->bound;
+    const BoundState& bound = LayerWordsOf(device.tables.hDevice).bindings->bound;
     D3D11DDI_DEVICEFUNCS saying = kSaying;
     D3D11DDI_DEVICEFUNCS* const before = std::exchange(device.tables.functions, &saying);
 #define OTHER(...)

@@ -57,17 +57,17 @@ bool AddBindings(Device& device, Stage stage, KnownBindings& known, VariantWish&
 // culled.
 bool MayVaryWithState(const Device& device, const ShaderObject& shader) {
     if (!shader.source) return false;
-    return shader.stage != Stage::Pixel || shader.settled->As<CompiledPixelProgram>().dependsOnRasterizer ||
+    return shader.stage != Stage::Pixel || shader.lasting->As<CompiledPixelProgram>().dependsOnRasterizer ||
            std::bit_cast<uint64_t>(device.facts.blendReductions.Get()) != 0;
 }
-bool IsSettled(const ShaderObject& shader, const PlacedProgram& program) {
+bool IsLasting(const ShaderObject& shader, const PlacedProgram& program) {
     return !shader.better && shader.program->IsThorough() && !shader.constantWatch && !shader.knownBindings &&
            !shader.variants.current && !MayGetProgram(shader) && program.compiled->scratchPerThread == 0;
 }
 
 // Whether the shader would get the program that it had last.
 [[gnu::always_inline]] inline bool KeepsProgram(const Device& device, const ShaderObject& shader) {
-    return shader.settled && HasItsWidth(shader) && !MayVaryWithState(device, shader);
+    return shader.lasting && HasItsWidth(shader) && !MayVaryWithState(device, shader);
 }
 
 // A variant that has still to be compiled holds nobody up.
@@ -83,7 +83,7 @@ PlacedProgram* FindProgram(Device& device, Stage stage, ShaderObject& shader) {
 
     PlacedProgram* const selected = SelectedProgram(shader);
     PlacedProgram* const program = selected && IsEnabled(*selected->compiled) ? selected : nullptr;
-    shader.settled = program && IsSettled(shader, *program) ? program : nullptr;
+    shader.lasting = program && IsLasting(shader, *program) ? program : nullptr;
     return program;
 }
 
@@ -234,7 +234,7 @@ template <Stage stage>
     ShaderObject* const shader = ShaderFrom(bindings.shader);
     if (shader && !KeepsProgram(device, *shader)) return ChooseProgram(device, stage, bindings.shader);
 
-    PlacedProgram* const program = shader ? shader->settled : nullptr;
+    PlacedProgram* const program = shader ? shader->lasting : nullptr;
     TellProfiler(device, stage, shader);
     SetBit(device.shaders.tryAgain, stage, false);
     const bool dependsOnMore = stage == Stage::Geometry && program;

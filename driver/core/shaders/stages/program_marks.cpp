@@ -64,17 +64,17 @@ void MarkForDraw(Device& device, bool drawsOneInstance) {
 }
 
 // What was set since the last draw is marked already, and the shader before it may be gone.
-StateMask UnsettledShaders(const Device& device) {
+StateMask ImprovableShaders(const Device& device) {
     if (!device.compiler || device.compiler->pipelines) return kShaderGroups;
-    StateMask unsettled = 0;
+    StateMask improvable = 0;
     for (uint32_t stage = 0; stage < kGraphicsStages; ++stage) {
         const ShaderObject* const shader = device.shaders.stages[stage].shader;
         if (!shader) continue;
         const StateMask mark = MaskOf(kStageTraits[stage].shader);
         if (device.marks.stateDirty & mark) continue;
-        if (!shader->settled || !HasItsWidth(*shader)) unsettled |= mark;
+        if (!shader->lasting || !HasItsWidth(*shader)) improvable |= mark;
     }
-    return unsettled;
+    return improvable;
 }
 
 bool AwaitsPrograms(const Device& device) {

@@ -10,7 +10,7 @@ namespace CORE {
 void MarkForDraw(Device& device, bool drawsOneInstance);
 
 // For each new batch: the marks of bound shaders that may have got better programs meanwhile.
-StateMask UnsettledShaders(const Device& device);
+StateMask ImprovableShaders(const Device& device);
 
 // Whether the next draw may find better programs than this one though nothing changes meanwhile.
 bool AwaitsPrograms(const Device& device);

@@ -1,5 +1,5 @@
 // Which steps each slot gets, by application and features.
-#include "driver/layers/profile/wrappers/families.h"
+#include "driver/layers/profile/wrappers/all_steps.h"
 #include "tests/driver/layers/profile/profiled_device.h"
 
 #include <numeric>

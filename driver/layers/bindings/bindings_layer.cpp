@@ -1,13 +1,13 @@
-// The binding recorder keeps what the runtime has bound, for whoever looks for a fault. All other calls pass it.
+// This layer keeps what the runtime has bound, for whoever looks for a fault. All other calls pass it.
 #include "driver/layers/base/layer.h"
-#include "driver/layers/recorder/recorder_device.h"
+#include "driver/layers/bindings/bindings_device.h"
 
 namespace {
 
-struct RecorderLayer {
-    using Device = RecorderDevice;
-    static constexpr auto kWord = &LayerWords::recorder;
-    static constexpr Layer kPlace = Layer::Recorder;
+struct BindingsLayer {
+    using Device = BindingsDevice;
+    static constexpr auto kWord = &LayerWords::bindings;
+    static constexpr Layer kPlace = Layer::Bindings;
 
     static SIZE_T Bytes(const Adapter&) { return kBytesOf<Device>; }
     static D3D11DDI_DEVICEFUNCS Functions(const Device&);
@@ -16,11 +16,11 @@ struct RecorderLayer {
 };
 
 template <uint32_t slot, auto entry, class = decltype(entry)>
-struct Recorded;
+struct Noted;
 template <uint32_t slot, auto entry, class... Arguments>
-struct Recorded<slot, entry, void (DDI_CALL* D3D11DDI_DEVICEFUNCS::*)(D3D10DDI_HDEVICE, Arguments...)> {
+struct Noted<slot, entry, void (DDI_CALL* D3D11DDI_DEVICEFUNCS::*)(D3D10DDI_HDEVICE, Arguments...)> {
     static void DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
-        RecorderDevice& device = DeviceOf<RecorderLayer>(hDevice);
+        BindingsDevice& device = DeviceOf<BindingsLayer>(hDevice);
         device.bound.Keep<slot>(arguments...);
         (device.next.*entry)(hDevice, arguments...);
     }
@@ -30,7 +30,7 @@ struct Entries {
     template <uint32_t slot, auto entry>
     static constexpr auto For() {
         if constexpr (BindingOf(slot) != Binding::None)
-            return &Recorded<slot, entry>::Call;
+            return &Noted<slot, entry>::Call;
         else
             return nullptr;
     }
@@ -39,19 +39,19 @@ struct Entries {
 constexpr D3D11DDI_DEVICEFUNCS kFunctions = DeviceFunctionsFrom<Entries>();
 constexpr RuntimeCallbacks kCallbacks = [] {
     RuntimeCallbacks callbacks;
-    callbacks.coreLayer = CoreLayerCallbacksThrough<ToCoreLayer<RecorderLayer>>();
+    callbacks.coreLayer = CoreLayerCallbacksThrough<ToCoreLayer<BindingsLayer>>();
     return callbacks;
 }();
 
-D3D11DDI_DEVICEFUNCS RecorderLayer::Functions(const Device&) {
+D3D11DDI_DEVICEFUNCS BindingsLayer::Functions(const Device&) {
     return kFunctions;
 }
-RuntimeCallbacks RecorderLayer::Callbacks(const Device&) {
+RuntimeCallbacks BindingsLayer::Callbacks(const Device&) {
     return kCallbacks;
 }
 
 }  // namespace
 
-void InstallRecorderLayer(Adapter&, D3D10_2DDI_ADAPTERFUNCS& functions) {
-    InstallLayer<RecorderLayer>(functions);
+void InstallBindingsLayer(Adapter&, D3D10_2DDI_ADAPTERFUNCS& functions) {
+    InstallLayer<BindingsLayer>(functions);
 }

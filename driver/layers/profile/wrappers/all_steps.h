@@ -49,7 +49,7 @@ constexpr bool kIsOnlyTold = Entry(entry).IsAmong(
      &Slots::pfnSlot164, &Slots::pfnSetHardwareProtectionState, &Slots::pfnAcquireResource, &Slots::pfnReleaseResource,
      &Slots::pfnDestroyShaderCacheSession, &CallbackSlots::pfnCallback40Cb, &CallbackSlots::pfnCallback41Cb});
 
-// The frame of all layers has the last two, and tells the layer.
+// What layers are made of has the last two, and tells the layer.
 template <auto entry>
 constexpr bool kIsNeverAsked = Entry(entry).IsAmong({&Slots::pfnDispatch, &Slots::pfnDiscard,
                                                      &Slots::pfnRetrieveShaderComment, &DxgiSlots::pfnSetDisplayMode,
