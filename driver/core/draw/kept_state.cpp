@@ -4,8 +4,17 @@
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/live_functions.h"
+#include "driver/core/hardware/commands/constants.h"
+#include "driver/core/hardware/commands/raster.h"
+#include "driver/core/hardware/commands/state_pointers.h"
+#include "driver/core/hardware/commands/stream_output.h"
+#include "driver/core/hardware/commands/vertex_input.h"
+#include "driver/core/hardware/records/viewport.h"
 #include "driver/core/shaders/stages/program_choice.h"
 #include "driver/core/stage_traits.h"
+#include "driver/core/state/element_layout.h"
+#include "driver/core/state/pipeline_facts.h"
+#include "driver/core/state/state_objects.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <bit>
@@ -38,6 +47,21 @@ bool CanKeep(const Device& device, StateGroup group) {
            !(group == StateGroup::DepthStencil && device.info.Has(adapter_info::kResendsDepthRange));
 }
 
+// What the groups write at the most, each in its set function.
+constexpr uint32_t kMostCommandBytes =
+    SizeOf<VertexElements> + kVertexRegisters * SizeOf<VertexElement, VfInstancing> +
+    SizeOf<VfTopology, ClipState, SetupState, RasterState> + 3 * SizeOf<SamplerStatePointers> +
+    SizeOf<ScissorPointer, SfClipViewportPointer, CcViewportPointer, ExtraState> +
+    SizeOf<ColorCalcPointer, BlendPointer, PixelStageBlend, SampleMask> + SizeOf<ColorCalcPointer, DepthStencilTests>;
+
+constexpr uint32_t Aligned(size_t bytes) {
+    return RoundUp(static_cast<uint32_t>(bytes), kStateAlignment);
+}
+constexpr uint32_t kMostRecordBytes =
+    3 * Aligned(kSamplerSlots * sizeof(SamplerRecord::Ready)) + Aligned(kMostViewports * SizeOf<ScissorRecord>) +
+    Aligned(kMostViewports * SizeOf<SfClipViewport>) + Aligned(kMostViewports * SizeOf<CcViewport>) +
+    Aligned(sizeof(BlendRecord::Ready)) + 2 * Aligned(SizeOf<ColorCalcRecord>);
+
 }  // namespace
 
 // The function must not flush, so that all that might make it do so comes first.
@@ -69,6 +93,7 @@ void KeptState::Send(Device& device, StateGroup group) {
 
 // Takes the place of what was kept before. What lies behind moves, so that there is never a gap.
 void KeptState::Keep(StateGroup group, const Written& written) {
+    static_assert(kMostCommandBytes <= kCommandBytes && kMostRecordBytes <= kRecordBytes);
     Piece& kept = pieces_[static_cast<size_t>(group)];
     const Piece all = pieces_.back();
     const uint32_t moreDwords = written.dwords - (kept.end - kept.begin);
@@ -136,6 +161,9 @@ void KeptState::PutBack(Device& device) {
 // --- what depends on the programs alone ------------------------------------------------------------------------------
 
 void KeptState::LeaveOutStages(Device& device) {
+    static_assert(SizeOf<GeometryStage, StreamOutput, HullStage, Tessellator, DomainStage> +
+                      3 * SizeOf<PushConstants> <=
+                  sizeof stagesLeftOut_);
     if (stagesLeftOutDwords_ == 0) {
         const auto leaveOut = [&] { ForEachStage(kInnerStages, [&](Stage stage) { LeaveOutStage(device, stage); }); };
         stagesLeftOutDwords_ = Capture(device.commands, leaveOut).dwords;

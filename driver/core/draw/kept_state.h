@@ -23,7 +23,7 @@ public:
     void DivideVertexSpace(Device& device);
 
 private:
-    // More than all groups can have together, and for one of them what EnsureSpace wants to be left besides.
+    // For all groups together, and for one of them what EnsureSpace wants to be left besides.
     static constexpr uint32_t kCommandBytes = 1024, kRecordBytes = 2560;
     static constexpr uint32_t kWrittenBytes = 2 * kKeptFreeCommands;
 
