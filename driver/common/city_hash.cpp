@@ -376,10 +376,6 @@ uint64_t CityHash64(const void* data, size_t size) {
                      HashLen16(state.v.second, state.w.second) + state.x);
 }
 
-uint64_t CityHash64WithSeed(const void* data, size_t size, uint64_t seed) {
-    return CityHash64WithSeeds(data, size, k2, seed);
-}
-
 uint64_t CityHash64WithSeeds(const void* data, size_t size, uint64_t seed0, uint64_t seed1) {
     return HashLen16(CityHash64(data, size) - seed0, seed1);
 }
@@ -402,13 +398,6 @@ Uint128 CityHashCrc128(const void* data, size_t size) {
     if (size <= kShortForCrc) return CityHash128(data, size);
     const auto hash = CityHashCrc256(data, size);
     return {hash[2], hash[3]};
-}
-
-Uint128 CityHashCrc128WithSeed(const void* data, size_t size, Uint128 seed) {
-    if (size <= kShortForCrc) return CityHash128WithSeed(data, size, seed);
-    const auto hash = CityHashCrc256(data, size);
-    const uint64_t u = seed.high + hash[0], v = seed.low + hash[1];
-    return {HashLen16(u, v + hash[2]), HashLen16(std::rotr(v, 32), u * k0 + hash[3])};
 }
 
 std::array<uint64_t, 4> CityHashCrc256(const void* data, size_t size) {

@@ -14,7 +14,6 @@ struct Uint128 {
 uint32_t CityHash32(const void* data, size_t size);
 
 uint64_t CityHash64(const void* data, size_t size);
-uint64_t CityHash64WithSeed(const void* data, size_t size, uint64_t seed);
 uint64_t CityHash64WithSeeds(const void* data, size_t size, uint64_t seed0, uint64_t seed1);
 
 Uint128 CityHash128(const void* data, size_t size);
@@ -22,5 +21,4 @@ Uint128 CityHash128WithSeed(const void* data, size_t size, Uint128 seed);
 
 // These rest on CRC-32C.
 Uint128 CityHashCrc128(const void* data, size_t size);
-Uint128 CityHashCrc128WithSeed(const void* data, size_t size, Uint128 seed);
 std::array<uint64_t, 4> CityHashCrc256(const void* data, size_t size);

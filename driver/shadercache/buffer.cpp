@@ -38,12 +38,6 @@ void Buffer::Resize(uint32_t size) {
     }
 }
 
-void* Buffer::Detach() {
-    size_ = 0;
-    data_.get_deleter().routine = {};
-    return data_.release();
-}
-
 bool operator==(const Buffer& a, const Buffer& b) {
     return std::ranges::equal(a.Bytes(), b.Bytes());
 }

@@ -23,7 +23,6 @@ public:
     // Adopts the data, which go back through the release routine; without data, takes memory of its own, not cleared.
     void Reset(uint32_t size, void* data = nullptr, ReleaseRoutine release = {});
     void Resize(uint32_t size);  // keeps what fits and clears the rest
-    void* Detach();              // the caller owns the data from now on
 
     void* GetData() { return data_.get(); }
     const void* GetData() const { return data_.get(); }

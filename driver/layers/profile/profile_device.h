@@ -52,7 +52,6 @@ struct ProfileDevice : LayerDevice {
     HeldCopies copies;
     std::unique_ptr<DeviceEffects> effects;
     std::optional<TrimSimulation> trims;
-    D3D10DDI_HRESOURCE pixelConstants{};  // F1 2012 only: the first buffer, bound from its first constant
 };
 
 inline ProfileDevice& ProfileDeviceOf(D3D10DDI_HDEVICE hDevice) {

@@ -176,14 +176,4 @@ std::array<CopyRectangle, 3> CopyRectanglesOf(const ResourceDesc& desc) {
     return TextureRectangles(CopyTexelsIn(rowBytes), desc.mip0.TexelHeight);
 }
 
-SurfaceState CopySurfaceStateOf(const Resource& resource) {
-    SurfaceState state = resource.surfaceState;
-    state.Set<surface::kType>(SurfaceType::TwoD);
-    state.Set<surface::kArray>(0);
-    state.SetFormat(SurfaceFormat::R32G32B32A32_UINT);
-    state.Set<surface::kFirstLevel>(0);
-    state.Set<surface::kLevel>(0);
-    return state;
-}
-
 }  // namespace CORE

@@ -34,7 +34,4 @@ std::array<CopyRectangle, 3> CopyRectanglesOf(uint32_t texels, uint32_t texelByt
 // Together they cover a buffer, or the largest mip of a 2D texture; those of size 0 have nothing to cover.
 std::array<CopyRectangle, 3> CopyRectanglesOf(const ResourceDesc& desc);
 
-// The surface that such a rectangle lies in; it still lacks the rectangle's size, pitch and offset.
-SurfaceState CopySurfaceStateOf(const Resource& resource);
-
 }  // namespace CORE

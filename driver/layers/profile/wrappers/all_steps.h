@@ -8,7 +8,6 @@
 #include "driver/layers/profile/wrappers/resources.h"
 #include "driver/layers/profile/wrappers/sessions.h"
 #include "driver/layers/profile/wrappers/shaders.h"
-#include "driver/layers/profile/wrappers/watched_constants.h"
 
 #include <algorithm>
 #include <initializer_list>

@@ -9,13 +9,6 @@
 #include <memory>
 #include <new>
 
-// F1 2012 only, of constant buffers.
-struct WatchedConstants {
-    uint32_t bytes;  // of the buffer; 0 for other resources
-    uint32_t value;  // that was last written to the place that is watched
-    const void* mapped;
-};
-
 // XCom 2 and Batman: Arkham Origins only, of textures that may stand for each other.
 struct TextureShape {
     DXGI_FORMAT format;  // unknown: the texture is none of these
@@ -25,7 +18,6 @@ struct TextureShape {
 };
 
 struct ResourceBlock : Pooled<ResourceBlock> {
-    WatchedConstants constants;
     TextureShape shape;
     D3D10DDI_HRESOURCE madeFor;  // the handle with which the memory came
     UINT miscFlags;              // with effects only

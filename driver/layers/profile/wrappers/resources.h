@@ -5,7 +5,6 @@
 #include "driver/layers/profile/wrappers/held_copies.h"
 #include "driver/layers/profile/wrappers/library.h"
 #include "driver/layers/profile/wrappers/resource_block.h"
-#include "driver/layers/profile/wrappers/watched_constants.h"
 #include "driver/layers/profile/wrappers/zeroed_textures.h"
 
 #include <algorithm>
@@ -95,8 +94,8 @@ struct StepsOf<&Slots::pfnCalcPrivateOpenedResourceSize> {
 };
 template <>
 struct StepsOf<&Slots::pfnCreateResource> {
-    using All = Steps<NotesConstantBuffers, NotesShape, PreparesEffects, MakesBlock, CreatesForEffects, LibraryMayEnd,
-                      ZeroesSmallTexels, ZeroesTargets>;
+    using All = Steps<NotesShape, PreparesEffects, MakesBlock, CreatesForEffects, LibraryMayEnd, ZeroesSmallTexels,
+                      ZeroesTargets>;
 };
 template <>
 struct StepsOf<&Slots::pfnOpenResource> {
