@@ -1,4 +1,5 @@
-// What the adapter-info block holds, by name. No other file knows an offset of it.
+// What the adapter-info block holds, as far as the driver reads it, by name. Flags that only companion libraries may
+// want have no names: lists of workarounds and the profile library set them by their places.
 #pragma once
 
 #include "kernel_driver/adapter_info.h"

@@ -10,58 +10,71 @@
 
 namespace {
 
-constexpr Products kKin9AndLast{{18, 25}, {1270, 1273}};
-
 struct AppRow {
     App app;
     std::string_view executable;
     const Products& products = products::kAll;
 };
 
-// clang-format off
+// Needed on these alone.
+constexpr Products kKin9AndLast{{18, 25}, {1270, 1273}};
+
+// What each gets, and where. The wrappers are those of the profile layer.
 constexpr AppRow kApps[] = {
-    {App::Battlefield3, "bf3"},  // replace CS loads from shader resource with loads from TGSM
-    {App::Battlefield5, "bfv"},  // forcing SIMD32 for selected compute shaders
-    {App::Battlefield5, "bfvTrial"},  // forcing SIMD32 for selected compute shaders
-    {App::CivilizationV, "CivilizationV_Tablet"},  // reduce sampler pressure with optimized shaders
-    {App::CivilizationV, "CivilizationV_DX11"},  // reduce sampler pressure with optimized shaders
-    {App::CivilizationVI, "CivilizationVI"},  // reduce sampler pressure with optimized shaders
-    {App::FarCry3, "farcry3_d3d11"},  // replace the clear RT color 0.5 with the smaller floating point value
-    {App::FarCry4, "FarCry4"},  // extend the solution of FC3 to FC4
-    {App::MutantYearZero, "ZoneUE4-Win64-Test", kKin9AndLast},  // replace stencil clear value with 128, and disable stencil calls with this value
-    {App::MutantYearZero, "ZoneUE4-Win64-Shipping", kKin9AndLast},  // replace stencil clear value with 128, and disable stencil calls with this value
-    {App::F1_2012, "f1_2012"},  // enable SIMD16 PS by replacing constant with immediate
-    {App::Showcase, "Showcase"},  // flush more often to reduce memory fragmentation
-    {App::ThreeDsMax, "3dsmax"},  // initialize all texture resources that are using less than 4 bytes per pixel
-    {App::WWE2K16, "WWE2K16"},  // initialize Texture2D on creation. Fix for ZeroedRecyclePages on Win10
-    {App::Jigsaw, "Jigsaw"},  // initialize Texture2D on creation. Fix for ZeroedRecyclePages on Win10
-    {App::WorldOfTanks, "WorldOfTanks"},  // initialize Texture2D on creation. Fix for ZeroedRecyclePages on Win10
-    {App::AssassinsCreedOrigins, "ACOrigins"},  // forcing SIMD32 for selected compute shaders & Temp. Dummy Page Backing WA
-    {App::AssassinsCreedOdyssey, "ACOdyssey"},  // forcing SIMD32 for selected compute shaders
-    {App::FinalFantasyXV, "ffxv_s"},  // replace invalid VS
-    {App::FinalFantasyXV, "ffxv"},  // replace invalid VS
-    {App::ReLegion, "Re-Legion"},  // replace PS producing NaN output
-    {App::Anthem, "Anthem"},  // forcing SIMD32 for selected compute shaders
-    {App::Anthem, "AnthemDemo"},  // forcing SIMD32 for selected compute shaders
-    {App::XCom2, "XCom2"},  // redundant copy elimination
-    {App::BatmanArkhamOrigins, "BatmanOrigins"},  // redundant copy elimination
-    {App::BattlefrontII, "starwarsbattlefrontii"},  // forcing SIMD32 for selected compute shader
-    {App::BioShockInfinite, "BioShockInfinite"},  // replace HDAO with optimized shaders
-    {App::JediFallenOrder, "starwarsjedifallenorder"},  // replace selected compute shader
-    {App::MankindDivided, "DXMD"},  // forcing SIMD32 for selected compute shaders
-    {App::Fortnite, "FortniteClient-Win64-Test"},  // custom Constant Folding optimization
-    {App::Fortnite, "FortniteClient-Win64-Shipping"},  // custom Constant Folding optimization
-    {App::Fortnite, "FortniteClient-Win64-Shipping_BE"},  // custom Constant Folding optimization
-    {App::Fortnite, "FortniteClient-Win64-Shipping_EAC"},  // custom Constant Folding optimization
-    {App::GolfWithYourFriends, "Golf With Your Friends", kKin9AndLast},  // replace invalid VS
-    {App::CallOfDutyWWII, "s2_sp64_ship"},  // simple Push Constant Forcing
-    {App::CodeVein, "CodeVein-Win64-Shipping"},  // workaround rounding issue in PS
-    {App::RainbowSixSiege, "RainbowSix"},  // forcing SIMD8 for selected pixel shaders
-    {App::Control, "Control_DX11"},  // forcing Simple Push Constants
-    {App::Warhammer2, "Warhammer2"},  // route shaders through HDC
-    {App::NeedForSpeedPayback, "NeedForSpeedPayback"},  // disable broken constant folding shader
+    // Clears to one half become clears to a little less (wrappers/clears.h).
+    {App::FarCry3, "farcry3_d3d11"},
+    {App::FarCry4, "FarCry4"},
+    // Stencil is cleared to another value, and not tested against that (wrappers/clears.h).
+    {App::MutantYearZero, "ZoneUE4-Win64-Test", kKin9AndLast},
+    {App::MutantYearZero, "ZoneUE4-Win64-Shipping", kKin9AndLast},
+    // New textures hold zeros (wrappers/zeroed_textures.h).
+    {App::ThreeDsMax, "3dsmax"},
+    {App::WWE2K16, "WWE2K16"},
+    {App::Jigsaw, "Jigsaw"},
+    {App::WorldOfTanks, "WorldOfTanks"},
+    // Copies that nobody reads are left out (wrappers/held_copies.h).
+    {App::XCom2, "XCom2"},
+    {App::BatmanArkhamOrigins, "BatmanOrigins"},
+
+    // Some shaders run in a width of their own (shader_values.cpp).
+    {App::Battlefield5, "bfv"},
+    {App::Battlefield5, "bfvTrial"},
+    {App::AssassinsCreedOrigins, "ACOrigins"},
+    {App::AssassinsCreedOdyssey, "ACOdyssey"},
+    {App::Anthem, "Anthem"},
+    {App::Anthem, "AnthemDemo"},
+    {App::BattlefrontII, "starwarsbattlefrontii"},
+    {App::MankindDivided, "DXMD"},
+    {App::RainbowSixSiege, "RainbowSix"},
+    // Constants are compiled in that spare little (shader_values.cpp).
+    {App::Fortnite, "FortniteClient-Win64-Test"},
+    {App::Fortnite, "FortniteClient-Win64-Shipping"},
+    {App::Fortnite, "FortniteClient-Win64-Shipping_BE"},
+    {App::Fortnite, "FortniteClient-Win64-Shipping_EAC"},
+    {App::NeedForSpeedPayback, "NeedForSpeedPayback"},
+
+    // Their wrong or slow shaders are known, but there are no others for them yet (replacements.cpp).
+    {App::Battlefield3, "bf3"},
+    {App::CivilizationVI, "CivilizationVI"},
+    {App::FinalFantasyXV, "ffxv_s"},
+    {App::FinalFantasyXV, "ffxv"},
+    {App::ReLegion, "Re-Legion"},
+    {App::BioShockInfinite, "BioShockInfinite"},
+    {App::JediFallenOrder, "starwarsjedifallenorder"},
+    {App::GolfWithYourFriends, "Golf With Your Friends", kKin9AndLast},
+    {App::CodeVein, "CodeVein-Win64-Shipping"},
+
+    // Known, but the driver does nothing for them.
+    {App::CivilizationV, "CivilizationV_Tablet"},  // would like fewer samples
+    {App::CivilizationV, "CivilizationV_DX11"},
+    {App::F1_2012, "f1_2012"},              // would like a pixel shader with one constant compiled in
+    {App::Showcase, "Showcase"},            // would like more flushes, for less scattered memory
+    {App::CallOfDutyWWII, "s2_sp64_ship"},  // would like its constants in registers
+    {App::Control, "Control_DX11"},         // the same
+    {App::Warhammer2, "Warhammer2"},        // would like its shaders to read through another cache
 };
 
+// clang-format off
 // Packaged applications that are presented at an even pace.
 constexpr std::u16string_view kStoreApps[] = {
     u"",  // Spider Solitaire HD

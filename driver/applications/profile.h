@@ -1,12 +1,12 @@
-// What the profile layer does for a process: for which application, and by which features. Found out when an adapter
-// opens; the steps in wrappers/ ask for it.
+// Which application a process is, and which features of the profile layer it has. Found out when an adapter opens
+// (layers/profile/features.cpp); whatever differs asks for it.
 #pragma once
 
 #include <cstdint>
 #include <initializer_list>
 #include <string_view>
 
-// Those with functions of their own. Whatever one gets bears its name.
+// Those that the driver knows. Whatever one gets bears its name, and profile.cpp lists it.
 enum class App : uint8_t {
     None,
     Battlefield3,

@@ -25,9 +25,11 @@ uint32_t ProductOf(const AdapterInfo& info) {
 
 // --- the table -----------------------------------------------------------------------------------------------------
 
+// The driver reads the flags that have a name. Those that are numbers are meant for companion libraries: the one that
+// lays out surfaces sees the whole table of flags; the shader compiler, which could use most, isn't told of any.
 struct WorkaroundRow {
     std::string_view name;
-    AdapterBit flag;  // numbers stand for those that only companion libraries read
+    AdapterBit flag;
     Products products;
     std::array<std::string_view, 24> applications;
 };

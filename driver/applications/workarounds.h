@@ -1,4 +1,4 @@
-// What the driver and its companions do differently for single applications. Each is a flag of the adapter's facts,
+// What is to be done differently for single applications. Each is a flag of the adapter's facts (adapter_fields.h),
 // which is read where it applies.
 #pragma once
 

@@ -1,5 +1,5 @@
 // CityHash, version 1.1: the hashes that name shaders on disk and in every table of shaders. Values are stored, so
-// they can never change.
+// they can never change. The cache takes CityHash64 and CityHashCrc256; tests alone call the others for themselves.
 #pragma once
 
 #include <array>

@@ -11,11 +11,12 @@ struct CoreInterface {
 
 // What layers may ask of a core's device beside the runtime's tables. `memory` is what the runtime keeps for it.
 struct CoreServices {
+    // No layer asks for these yet, up to isRequest.
     uint32_t (*firstWord)(void* memory);  // of the device
     void* (*subObject)(const D3D10DDI_HDEVICE* hDevice);
     bool (*hasRecords)(const D3D10DDI_HDEVICE* hDevice);
     void* (*recordAt)(const D3D10DDI_HDEVICE* hDevice, uint32_t index);
-    HRESULT (*acquireAllocationForId)
+    HRESULT(*acquireAllocationForId)
     (void* memory, D3D10DDI_HRESOURCE hResource, uint32_t reserved, uint32_t mode, uint32_t reserved2, uint32_t id,
      void* output);
     uint32_t (*tailWord)(void* memory);

@@ -1,4 +1,4 @@
-// The steps in a batch's life, for this folder alone.
+// The steps in a batch's life. Whoever only wants it submitted needs flush.h.
 #pragma once
 
 #include "driver/core/device/device.h"

@@ -1,5 +1,5 @@
 // The runtime's draws: each brings the bound state into the batch, writes one primitive and looks after the batch.
-#include "driver/core/draw/draws.h"
+#include "driver/core/draw/argument_records.h"
 
 #include "driver/core/bindings/stream_output.h"
 #include "driver/core/cmdbuf/barriers.h"

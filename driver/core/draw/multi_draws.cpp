@@ -1,6 +1,6 @@
 #include "driver/core/draw/multi_draws.h"
 
-#include "driver/core/draw/draws.h"
+#include "driver/core/draw/argument_records.h"
 #include "driver/core/draw/validation.h"
 #include "driver/core/resources/resource.h"
 

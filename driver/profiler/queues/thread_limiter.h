@@ -1,4 +1,5 @@
-// Limits what asynchronous queues may take of the GPU, by what the work of all queues waits for.
+// Limits what asynchronous queues may take of the GPU, by what the work of all queues waits for. No core has such
+// queues yet, so that only tests reach what lies in this folder.
 #pragma once
 
 #include "driver/profiler/optimization.h"

@@ -1,4 +1,5 @@
-// The steps of all entries. Whoever makes a table of functions needs to know every file of this folder.
+// The steps of all entries: those that other files of this folder give to single ones, and here those of all others.
+// Whoever makes a table of functions needs this file.
 #pragma once
 
 #include "driver/layers/profile/wrappers/clears.h"
@@ -11,8 +12,6 @@
 
 #include <algorithm>
 #include <initializer_list>
-
-// What follows is for entries that none of them names.
 
 // An entry of any table. To compare types that have entries as their arguments would take the compiler a minute.
 class Entry {

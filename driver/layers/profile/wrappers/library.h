@@ -1,5 +1,4 @@
-// The profile library's hooks, which come before everything else that the layer does at a call. What stands here holds
-// for all entries that no other file of this folder names.
+// The profile library's hooks, which come before everything else that the layer does at a call.
 #pragma once
 
 #include "driver/layers/profile/steps.h"
