@@ -1,5 +1,5 @@
-// Whether the driver made an object. The runtime destroys those that were refused as well, on whichever thread asked for
-// them, and they need nothing of the thread that draws.
+// Whether the driver made an object. The runtime destroys those that were refused as well, on whichever thread asked
+// for them, and they need nothing of the thread that draws.
 #pragma once
 
 // The memory that the runtime keeps for an object begins with the way to it, in every core and layer. Null: there is

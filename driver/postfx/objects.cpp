@@ -49,6 +49,21 @@ CREATE(D3D10DDI_HELEMENTLAYOUT, D3D10DDIARG_CREATEELEMENTLAYOUT, CalcPrivateElem
        DestroyElementLayout)
 #undef CREATE
 
+D3D10DDI_HRESOURCE Objects::CreateBuffer(UINT bytes, UINT bindFlags, const void* contents, UINT miscFlags,
+                                         UINT stride) {
+    const D3D10DDI_MIPINFO size{bytes, 1, 1, bytes, 1, 1};
+    const D3D10_DDIARG_SUBRESOURCE_UP initial{contents, 0, 0};
+    return Create(D3D11DDIARG_CREATERESOURCE{.pMipInfoList = &size,
+                                             .pInitialDataUP = contents ? &initial : nullptr,
+                                             .ResourceDimension = D3D10DDIRESOURCE_BUFFER,
+                                             .BindFlags = bindFlags,
+                                             .MiscFlags = miscFlags,
+                                             .SampleDesc = {1, 0},
+                                             .MipLevels = 1,
+                                             .ArraySize = 1,
+                                             .ByteStride = stride});
+}
+
 namespace {
 constexpr auto kDestroyShader = [](const Device& device, void* memory) { device.DestroyShader({memory}); };
 }

@@ -28,6 +28,9 @@ public:
     D3D10DDI_HDEPTHSTENCILSTATE Create(const D3D10_DDI_DEPTH_STENCIL_DESC& state);
     D3D10DDI_HRASTERIZERSTATE Create(const D3DWDDM2_0DDI_RASTERIZER_DESC& state);
     D3D10DDI_HELEMENTLAYOUT Create(const D3D10DDIARG_CREATEELEMENTLAYOUT& layout);
+    // Without contents it holds anything.
+    D3D10DDI_HRESOURCE CreateBuffer(UINT bytes, UINT bindFlags, const void* contents = nullptr, UINT miscFlags = 0,
+                                    UINT stride = 0);
     D3D10DDI_HSHADER CreateComputeShader(std::string_view text);
     D3D10DDI_HSHADER CreateVertexShader(const AssembledShader& shader);
     D3D10DDI_HSHADER CreatePixelShader(const UINT* code, const D3D11_1DDIARG_STAGE_IO_SIGNATURES& signatures);

@@ -96,18 +96,6 @@ constexpr std::string_view kPassCorners = R"(
     ret
 )";
 
-D3D10DDI_HRESOURCE MakeBuffer(Objects& objects, const void* contents, UINT bytes, UINT bind) {
-    const D3D10DDI_MIPINFO size{bytes, 1, 1, bytes, 1, 1};
-    const D3D10_DDIARG_SUBRESOURCE_UP initial{contents, 0, 0};
-    return objects.Create(D3D11DDIARG_CREATERESOURCE{.pMipInfoList = &size,
-                                                     .pInitialDataUP = contents ? &initial : nullptr,
-                                                     .ResourceDimension = D3D10DDIRESOURCE_BUFFER,
-                                                     .BindFlags = bind,
-                                                     .SampleDesc = {1, 0},
-                                                     .MipLevels = 1,
-                                                     .ArraySize = 1});
-}
-
 // Null without a shader in the plug-in's container.
 D3D10DDI_HSHADER MakePixelShader(Objects& objects, const PlugInOutput& output) {
     constexpr UINT kFloat = 3;
@@ -157,7 +145,7 @@ ColorPass::ColorPass(Device& device, const Runtime& runtime, std::shared_ptr<Plu
       rasterizer_(objects_.Create(kRasterizer)),
       blend_(objects_.Create(kNoBlending)),
       layout_(objects_.Create(D3D10DDIARG_CREATEELEMENTLAYOUT{kElements.data(), kElements.size()})),
-      vertices_(MakeBuffer(objects_, kCorners.data(), sizeof kCorners, D3D10_DDI_BIND_VERTEX_BUFFER)),
+      vertices_(objects_.CreateBuffer(sizeof kCorners, D3D10_DDI_BIND_VERTEX_BUFFER, kCorners.data())),
       vertexShader_(objects_.CreateVertexShader(AssembleShader(kPassCorners))),
       pixelShader_(plugIn_.IsReady() ? MakePixelShader(objects_, plugIn_.Output()) : D3D10DDI_HSHADER()) {}
 
@@ -252,8 +240,7 @@ void ColorPass::TakeConstants() {
     if (bytes != constantBytes_) {
         constantObjects_.emplace(device_);
         constantBytes_ = bytes;
-        constants_ =
-            MakeBuffer(*constantObjects_, nullptr, RoundUp(constantBytes_, kVector), D3D10_DDI_BIND_CONSTANT_BUFFER);
+        constants_ = constantObjects_->CreateBuffer(RoundUp(constantBytes_, kVector), D3D10_DDI_BIND_CONSTANT_BUFFER);
         if (!constantObjects_->AreComplete()) return Fail();
     }
     std::vector<std::byte> whole(RoundUp(constantBytes_, kVector));

@@ -63,7 +63,7 @@ bool PlugIn::Initialize() {
 }
 
 std::optional<uint32_t> PlugIn::TableOf(uint32_t displayTarget) {
-    const std::scoped_lock lock(mutex_);
+    const auto lock = users_.Lock();
     if (IsLibrary()) return 1;
     const int32_t table = interface_.pfnTarget ? interface_.pfnTarget(displayTarget, 0, 0) : -1;
     return table < 0 ? std::nullopt : std::optional<uint32_t>(table);
@@ -71,24 +71,23 @@ std::optional<uint32_t> PlugIn::TableOf(uint32_t displayTarget) {
 
 // --- users ---------------------------------------------------------------------------------------------------------
 
-PlugIn::User::User(std::shared_ptr<PlugIn> plugIn) : plugIn_(std::move(plugIn)) {
-    const auto lock = Lock();
-    if (plugIn_->users_ == 0 && !plugIn_->Initialize()) return;
-    const PlugInParameters first =
-        plugIn_->IsLibrary() ? PlugInParameters{{100, 300, 6500, 100}, 0, 0, 1} : PlugInParameters{};
-    const PfnPlugInFrame describe = plugIn_->interface_.pfnFrame;
-    isReady_ = !describe || describe(1, first, &output_, 0) == 0;
-    if (isReady_)
-        ++plugIn_->users_;
-    else if (plugIn_->users_ == 0)
-        plugIn_->uninitialize_(&output_);
+bool PlugIn::DescribeFirst(PlugInOutput& output) const {
+    const PlugInParameters first = IsLibrary() ? PlugInParameters{{100, 300, 6500, 100}, 0, 0, 1} : PlugInParameters{};
+    return !interface_.pfnFrame || interface_.pfnFrame(1, first, &output, 0) == 0;
 }
 
+void PlugIn::End(PlugInOutput& output) {
+    uninitialize_(&output);
+    library_ = {};
+}
+
+PlugIn::User::User(std::shared_ptr<PlugIn> plugIn)
+    : plugIn_(std::move(plugIn)),
+      isReady_(plugIn_->users_.Join([&] { return plugIn_->Initialize(); },
+                                    [&] { return plugIn_->DescribeFirst(output_); }, [&] { plugIn_->End(output_); })) {}
+
 PlugIn::User::~User() {
-    const auto lock = Lock();
-    if (!isReady_ || --plugIn_->users_ != 0) return;
-    plugIn_->uninitialize_(&output_);
-    plugIn_->library_ = {};
+    if (isReady_) plugIn_->users_.Leave([&] { plugIn_->End(output_); });
 }
 
 bool PlugIn::User::DescribeFrame(const PlugInParameters& parameters) {

@@ -25,19 +25,19 @@ std::shared_ptr<Shim> Shim::Find(const AdapterInfo& info) {
     return check && check() >= 0 ? shim : nullptr;
 }
 
-Shim::User::User(std::shared_ptr<Shim> shim) : shim_(std::move(shim)) {
-    const std::scoped_lock lock(shim_->mutex_);
-    if (!shim_->areComplete_) return;
-    isReady_ = shim_->users_ != 0 || shim_->functions_.pfnInitialize() >= 0;
-    if (isReady_)
-        ++shim_->users_;
-    else
-        shim_->functions_.pfnUnInitialize();
+bool Shim::Begin() {
+    if (!areComplete_) return false;
+    if (functions_.pfnInitialize() >= 0) return true;
+    functions_.pfnUnInitialize();
+    return false;
 }
 
+Shim::User::User(std::shared_ptr<Shim> shim)
+    : shim_(std::move(shim)),
+      isReady_(shim_->users_.Join([&] { return shim_->Begin(); }, [] { return true; }, [] {})) {}
+
 Shim::User::~User() {
-    const std::scoped_lock lock(shim_->mutex_);
-    if (isReady_ && --shim_->users_ == 0) shim_->functions_.pfnUnInitialize();
+    if (isReady_) shim_->users_.Leave(shim_->functions_.pfnUnInitialize);
 }
 
 // --- a device's effect ---------------------------------------------------------------------------------------------

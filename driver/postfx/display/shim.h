@@ -3,10 +3,9 @@
 
 #include "companions/display_shim.h"
 #include "driver/postfx/display/display_processing.h"
+#include "driver/postfx/display/user_count.h"
 #include "platform/module.h"
 #include "platform/registry.h"
-
-#include <mutex>
 
 namespace postfx {
 
@@ -36,19 +35,18 @@ public:
 
     private:
         const std::shared_ptr<Shim> shim_;
-        bool isReady_ = false;
+        const bool isReady_;
     };
 
 private:
     Shim(platform::Module library, platform::RegistryKey settings);
+    bool Begin();
 
     const platform::Module library_;
     const platform::RegistryKey settings_;
     ShimFunctions functions_;
     bool areComplete_ = true;
-
-    std::mutex mutex_;
-    uint32_t users_ = 0;
+    UserCount users_;
 };
 
 }  // namespace postfx

@@ -7,17 +7,9 @@ namespace {
 
 D3D10DDI_HRESOURCE MakeControlBuffer(Objects& objects) {
     static constexpr std::array<std::byte, AaControl::kBytes> kZeros{};
-    constexpr D3D10DDI_MIPINFO kSize{AaControl::kBytes, 1, 1, AaControl::kBytes, 1, 1};
-    static constexpr D3D10_DDIARG_SUBRESOURCE_UP kContents{kZeros.data(), 0, 0};
-    return objects.Create(D3D11DDIARG_CREATERESOURCE{
-        .pMipInfoList = &kSize,
-        .pInitialDataUP = &kContents,
-        .ResourceDimension = D3D10DDIRESOURCE_BUFFER,
-        .BindFlags = D3D11_DDI_BIND_UNORDERED_ACCESS,
-        .MiscFlags = D3D11_DDI_RESOURCE_MISC_DRAWINDIRECT_ARGS | D3D11_DDI_RESOURCE_MISC_BUFFER_ALLOW_RAW_VIEWS,
-        .SampleDesc = {1, 0},
-        .MipLevels = 1,
-        .ArraySize = 1});
+    return objects.CreateBuffer(
+        AaControl::kBytes, D3D11_DDI_BIND_UNORDERED_ACCESS, kZeros.data(),
+        D3D11_DDI_RESOURCE_MISC_DRAWINDIRECT_ARGS | D3D11_DDI_RESOURCE_MISC_BUFFER_ALLOW_RAW_VIEWS);
 }
 
 bool IsFloat(DXGI_FORMAT format) {

@@ -72,17 +72,8 @@ WorkTexture MakeTexture(Objects& objects, UINT width, UINT height, DXGI_FORMAT f
 }
 
 D3D11DDI_HUNORDEREDACCESSVIEW MakeStructuredBuffer(Objects& objects, UINT elements, UINT stride) {
-    const UINT bytes = elements * stride;
-    const D3D10DDI_MIPINFO size{bytes, 1, 1, bytes, 1, 1};
-    const D3D10DDI_HRESOURCE buffer =
-        objects.Create(D3D11DDIARG_CREATERESOURCE{.pMipInfoList = &size,
-                                                  .ResourceDimension = D3D10DDIRESOURCE_BUFFER,
-                                                  .BindFlags = D3D11_DDI_BIND_UNORDERED_ACCESS,
-                                                  .MiscFlags = D3D11_DDI_RESOURCE_MISC_BUFFER_STRUCTURED,
-                                                  .SampleDesc = {1, 0},
-                                                  .MipLevels = 1,
-                                                  .ArraySize = 1,
-                                                  .ByteStride = stride});
+    const D3D10DDI_HRESOURCE buffer = objects.CreateBuffer(elements * stride, D3D11_DDI_BIND_UNORDERED_ACCESS, nullptr,
+                                                           D3D11_DDI_RESOURCE_MISC_BUFFER_STRUCTURED, stride);
     return objects.Create(D3D11DDIARG_CREATEUNORDEREDACCESSVIEW{
         .hDrvResource = buffer, .ResourceDimension = D3D10DDIRESOURCE_BUFFER, .Buffer = {.NumElements = elements}});
 }

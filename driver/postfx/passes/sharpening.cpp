@@ -7,15 +7,7 @@ namespace {
 
 D3D10DDI_HRESOURCE MakeConstants(Objects& objects, uint32_t percent) {
     const std::array<float, 4> constants = {percent <= 100 ? static_cast<float>(percent) / 100 : 1.0f};
-    constexpr D3D10DDI_MIPINFO kSize{sizeof constants, 1, 1, sizeof constants, 1, 1};
-    const D3D10_DDIARG_SUBRESOURCE_UP contents{constants.data(), 0, 0};
-    return objects.Create(D3D11DDIARG_CREATERESOURCE{.pMipInfoList = &kSize,
-                                                     .pInitialDataUP = &contents,
-                                                     .ResourceDimension = D3D10DDIRESOURCE_BUFFER,
-                                                     .BindFlags = D3D10_DDI_BIND_CONSTANT_BUFFER,
-                                                     .SampleDesc = {1, 0},
-                                                     .MipLevels = 1,
-                                                     .ArraySize = 1});
+    return objects.CreateBuffer(sizeof constants, D3D10_DDI_BIND_CONSTANT_BUFFER, constants.data());
 }
 
 }  // namespace
