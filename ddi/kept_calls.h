@@ -100,6 +100,8 @@ template <uint32_t slot, class Handle, class... Numbers>
 class KeptRange<slot, void(UINT, UINT, const Handle*, const Numbers*...)> {
 public:
     void Keep(UINT start, UINT count, const Handle* handles, const Numbers*... numbers) {
+        if (count == 1 && start < kPlaces && handles) [[likely]]
+            return KeepOne(start, *handles, numbers...);
         handles_.Keep(handles, count, start);
         size_t i = 0;
         (KeepNumbers(i++, start, count, numbers), ...);
@@ -123,6 +125,12 @@ private:
     static constexpr RangeNumbers kNumbers = RangeNumbersOf(slot);
     static constexpr UINT kPlaces = PlacesOf(slot);
 
+    void KeepOne(UINT place, Handle handle, const Numbers*... numbers) {
+        handles_.records[place] = handle;
+        size_t i = 0;
+        ((numbers_[i].records[place] = kNumbers.areKept && numbers ? *numbers : kNumbers.unsaid[i], ++i), ...);
+        highest_ = std::max(highest_, place + 1);
+    }
     void KeepNumbers(size_t i, UINT start, UINT count, const UINT* numbers) {
         numbers_[i].Fill(kNumbers.unsaid[i], count, start);
         if (kNumbers.areKept) numbers_[i].Keep(numbers, count, start);
