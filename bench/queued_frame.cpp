@@ -29,7 +29,7 @@ struct Scene {
         for (int i = 0; i < kDraws; ++i) drawn.DrawOther();
     }
 
-    // Each draw waits for memory for its constants.
+    // Each draw has constants of its own, which go through the queue.
     void DrawWithNewConstants() {
         const std::array<float, 16> values{};
         for (int i = 0; i < kDraws; ++i) {

@@ -5,6 +5,7 @@
 #include "bench/counting/measure.h"
 #include "driver/core/shaders/shader_object.h"
 #include "host/runtime/swap_chain.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/drawing.h"
 
 #include <algorithm>
@@ -90,19 +91,30 @@ public:
             }
             if (pass % (kPasses / kDispatches) == 0) device_.Dispatch(64, 1, 1);
         }
+    }
+    void Show() {
+        device_.kernel.TakePresents();
         chain_.Present();
     }
 
+    void AwaitPrograms() {
+        do {
+            Draw();
+            Show();
+        } while (AwaitsPrograms());
+    }
+
+private:
     // Pixel shaders are compiled in haste first, and then once more on another thread.
     bool AwaitsPrograms() {
         return std::ranges::any_of(pixelShaders_, [&](D3D10DDI_HSHADER shader) {
             device_.PsSetShader(shader);
             device_.DrawIndexed(96, 0, 0);
+            device_.Flush(0, 0);
             return core_.shaders.At(Stage::Pixel).shader->better != nullptr;
         });
     }
 
-private:
     D3D10DDI_HSHADER CreateShader(std::string_view text, size_t number) {
         return device_.Create(ShaderFromText(std::string(text) + "l(" + std::to_string(number) + ".0)\n ret\n"));
     }
@@ -163,15 +175,23 @@ private:
 }  // namespace
 
 void MeasureFrame() {
-    Application app;
-    app.adapter.kernel.SetGpuPace(host::Pace::AtOnce);  // a GPU that waits for the driver
-    Frame frame(app);
-    do {
-        app.device.kernel.TakePresents();
-        frame.Draw();
-    } while (frame.AwaitsPrograms());
-    Measure(
-        "Frame", [&](int) { app.device.kernel.TakePresents(); }, [&] { frame.Draw(); }, {.warmUp = 12, .counted = 3});
+    static constexpr Runs kRuns{.warmUp = 12, .counted = 3};
+    const auto measure = [](std::initializer_list<AdapterBit> features, auto frames) {
+        Application app(features);
+        app.adapter.kernel.SetGpuPace(host::Pace::AtOnce);  // a GPU that waits for the driver
+        Frame frame(app);
+        frame.AwaitPrograms();
+        frames(frame);
+    };
+    measure({}, [](Frame& frame) {
+        Measure(
+            "Frame", [](int) {}, [&] { frame.Draw(), frame.Show(); }, kRuns);
+    });
+    // To show it takes what is left of the queue, however much that is.
+    measure({adapter_info::kThreadingLayer}, [](Frame& frame) {
+        Measure(
+            "Frame, queued", [&](int) { frame.Show(); }, [&] { frame.Draw(); }, kRuns);
+    });
 }
 
 }  // namespace CORE

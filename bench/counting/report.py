@@ -15,6 +15,7 @@ import subprocess
 ALLOCATIONS = {"malloc", "calloc", "realloc", "memalign", "aligned_alloc", "posix_memalign"}
 DRAWS_OF_FRAME = 2000  # as in frame.h
 GOAL_OF_FRAME = 1800  # instructions a draw
+GOAL_OF_QUEUED_FRAME = 450  # the same, of the application's thread
 # What calls should cost at most, in the typical case.
 GOALS = {
     "Flush, one command": 1200,
@@ -156,7 +157,8 @@ def details(file, text, symbols, most):
 
 
 def frame(files, symbols, most):
-    calls = {os.path.basename(file): read(file)["Frame"] for file in files}
+    results = {os.path.basename(file): read(file) for file in files}
+    calls = {name: result["Frame"] for name, result in results.items()}
     for name, call in calls.items():
         callbacks = [(symbols(place), count) for place, (count, *_) in call.rows["callback"].items()]
         submissions = call.average(sum(count for callback, count in callbacks if callback.endswith("SubmitCommand")))
@@ -164,6 +166,10 @@ def frame(files, symbols, most):
         print(f"{name}: {call.average(sum(call.instructions)):.0f} instructions a draw (goal {GOAL_OF_FRAME}), for "
               f"{call.average(sum(call.bytes)):.0f} bytes, with {call.average(sum(n for _, n in callbacks)):.2f} "
               f"callbacks; {submissions:.1f} submissions")
+        queued = results[name]["Frame, queued"]
+        queued.parts = DRAWS_OF_FRAME
+        print(f"{name}: {queued.average(sum(queued.instructions)):.0f} on the application's thread when calls are queued "
+              f"(goal {GOAL_OF_QUEUED_FRAME})")
     for name, call in calls.items():
         print(f"\n== {name}: for each draw")
         origins(call, symbols, most)

@@ -7,9 +7,8 @@
 
 namespace {
 
-constexpr uint32_t kVector = sizeof(__m128i);
 constexpr uint32_t kBlockVectors = 8;
-constexpr uint32_t kBlock = kBlockVectors * kVector;
+constexpr uint32_t kBlock = kBlockVectors * kVectorBytes;
 constexpr uint32_t kLargestSmallCopy = 64;  // not worth aligning for
 constexpr uint32_t kLargestCachedCopy = 0x80000;
 
@@ -24,7 +23,7 @@ struct Copy {
         bytes -= by;
     }
 
-    uint32_t ToAlignment() const { return -reinterpret_cast<uintptr_t>(to) % kVector; }
+    uint32_t ToAlignment() const { return -reinterpret_cast<uintptr_t>(to) % kVectorBytes; }
 };
 
 void Store(std::byte* to, __m128i value) {
@@ -41,10 +40,10 @@ template <auto StoreVector>
 void CopyVectors(Copy& copy) {
     for (; copy.bytes >= kBlock; copy.Advance(kBlock)) {
         __m128i block[kBlockVectors];
-        for (uint32_t i = 0; i < kBlockVectors; i++) block[i] = Load(copy.from + i * kVector);
-        for (uint32_t i = 0; i < kBlockVectors; i++) StoreVector(copy.to + i * kVector, block[i]);
+        for (uint32_t i = 0; i < kBlockVectors; i++) block[i] = Load(copy.from + i * kVectorBytes);
+        for (uint32_t i = 0; i < kBlockVectors; i++) StoreVector(copy.to + i * kVectorBytes, block[i]);
     }
-    for (; copy.bytes >= kVector; copy.Advance(kVector)) StoreVector(copy.to, Load(copy.from));
+    for (; copy.bytes >= kVectorBytes; copy.Advance(kVectorBytes)) StoreVector(copy.to, Load(copy.from));
 }
 
 template <uint32_t Size>
@@ -64,10 +63,10 @@ void CopyFew(Copy& copy, uint32_t bytes) {
 
 // Most constants are so few.
 void CopySmall(Copy& copy) {
-    const uint32_t vectors = copy.bytes / kVector;
-    for (uint32_t i = 0; i < vectors; ++i) Store(copy.to + i * kVector, Load(copy.from + i * kVector));
-    if (copy.bytes % kVector == 0) return;
-    copy.Advance(vectors * kVector);
+    const uint32_t vectors = copy.bytes / kVectorBytes;
+    for (uint32_t i = 0; i < vectors; ++i) Store(copy.to + i * kVectorBytes, Load(copy.from + i * kVectorBytes));
+    if (copy.bytes % kVectorBytes == 0) return;
+    copy.Advance(vectors * kVectorBytes);
     CopyFew(copy, copy.bytes);
 }
 
@@ -87,7 +86,7 @@ void FastMemCopy(void* destination, const void* source, uint32_t bytes) {
 void StreamingCopy(void* destination, const void* source, uint32_t bytes) {
     Copy copy{static_cast<std::byte*>(destination), static_cast<const std::byte*>(source), bytes};
     const uint32_t head = copy.ToAlignment();
-    if (bytes >= kVector && head) {
+    if (bytes >= kVectorBytes && head) {
         const __m128i index = _mm_setr_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15);
         const __m128i wanted = _mm_cmplt_epi8(index, _mm_set1_epi8(static_cast<char>(head)));
         _mm_maskmoveu_si128(Load(copy.from), wanted, reinterpret_cast<char*>(copy.to));

@@ -32,6 +32,13 @@ struct CoreServices {
 
     // How many batches the kernel driver has refused so far. Nothing in them has happened.
     uint32_t (*refusedBatches)(D3D10DDI_HDEVICE hDevice);
+
+    // Does what mapping a buffer for a discard, writing it and unmapping it do, but waits for the GPU and uses the old
+    // memory when there is none for new contents.
+    void (*refill)(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, const void* contents);
+    // How many bytes it takes for a buffer that has been mapped; 0 for what can't be refilled, as others know it by its
+    // memory. Nobody else may be calling the device.
+    uint32_t (*refilledBytes)(D3D10DDI_HRESOURCE hResource);
 };
 
 namespace kin9 {

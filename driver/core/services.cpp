@@ -1,3 +1,4 @@
+#include "driver/common/exceptions.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/flush.h"
 #include "driver/core/core_interface.h"
@@ -6,6 +7,7 @@
 #include "driver/core/extensions/request_record.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/settling.h"
+#include "driver/core/resources/cpu_access/cpu_writes.h"
 #include "driver/core/shaders/shader_object.h"
 
 namespace CORE {
@@ -81,6 +83,21 @@ uint32_t RefusedBatches(D3D10DDI_HDEVICE hDevice) {
     return DeviceFrom(hDevice).commands.refusedBatches;
 }
 
+void Refill(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, const void* contents) {
+    Device& device = DeviceFrom(hDevice);
+    HRESULT hr;
+    try {
+        hr = ReplaceContents(device, *ResourceFrom(hBuffer), contents);
+    } catch (...) {
+        hr = ResultOfException();
+    }
+    if (Failed(hr)) ReportError(device, hr, ErrorSite::MapDiscard);
+}
+uint32_t RefilledBytes(D3D10DDI_HRESOURCE hResource) {
+    const Resource* const buffer = ResourceFrom(hResource);
+    return buffer && buffer->ring.capacity != 0 && buffer->main.cpuAddress ? buffer->desc.ByteSize() : 0;
+}
+
 }  // namespace
 
 const CoreServices kCoreServices = {
@@ -94,6 +111,8 @@ const CoreServices kCoreServices = {
     .isRequest = IsRequest,
     .mayShareShader = MayShareShader,
     .refusedBatches = RefusedBatches,
+    .refill = Refill,
+    .refilledBytes = RefilledBytes,
 };
 
 }  // namespace CORE

@@ -1,5 +1,5 @@
 // From the runtime's handles to the driver's objects. All but the device live in memory of their own: the first word of
-// the runtime's memory leads there, and null says that there is no object.
+// the runtime's memory leads there, and null says that there is no object. The words behind it are the layers'.
 #pragma once
 
 #include "ddi/types.h"

@@ -3,6 +3,7 @@
 
 #include "driver/layers/base/bound_state.h"
 #include "driver/layers/threading/call_queue.h"
+#include "driver/layers/threading/refills.h"
 
 struct CoreServices;
 
@@ -17,5 +18,6 @@ struct ThreadingDevice : LayerDevice {
     const CoreServices* core = nullptr;
     const bool mayHaveThread;
     CallQueue queue{*this};
+    MappedRefills refills;
     BoundState bound;  // for the core: by the calls that were carried out, not by those that were made
 };

@@ -1,6 +1,7 @@
 // The threading layer queues an application's calls for a thread of the driver's own, so that the application gets its
 // time back. What gives something back waits for an empty queue; what other threads may call meanwhile goes to the core
 // at once, by the core's own functions.
+#include "driver/common/copy.h"
 #include "driver/core/core_interface.h"
 #include "driver/layers/base/layer.h"
 #include "driver/layers/threading/queued_call.h"
@@ -64,16 +65,73 @@ struct DxgiEntries {
     }
 };
 
+// --- refills -------------------------------------------------------------------------------------------------------
+
+struct QueuedRefill : QueuedCall {
+    D3D10DDI_HRESOURCE hBuffer;  // the contents lie behind
+
+    static void CarryOut(ThreadingDevice& device, const QueuedCall& call) {
+        const auto& refill = static_cast<const QueuedRefill&>(call);
+        device.core->refill(device.hDevice, refill.hBuffer, &refill + 1);
+    }
+};
+
+// A buffer's first discard is the core's, and tells the application when there is no memory. The others can't fail:
+// what finds no new memory has the old.
+template <auto entry>
+void DDI_CALL MapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource, D3D10_DDI_MAP type,
+                         UINT flags, D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
+    if (!hBuffer.pDrvPrivate || !mapped) [[unlikely]]
+        return Waiting<entry>::Call(hDevice, hBuffer, subresource, type, flags, mapped);
+    ThreadingDevice& device = DeviceFrom(hDevice);
+    RefillState& state = RefillStateOf(hBuffer);
+    if (std::byte* const place = device.refills.Map(state)) {
+        *mapped = {place, state.bytes, 0};
+        return;
+    }
+    Waiting<entry>::Call(hDevice, hBuffer, subresource, type, flags, mapped);
+    if (device.queue.HasTurn()) return;
+    const uint32_t bytes = device.core->refilledBytes(hBuffer);
+    if (bytes <= MappedRefills::kMostBytes) state.bytes = static_cast<uint16_t>(bytes);
+}
+
+template <auto entry>
+void DDI_CALL Unmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource) {
+    ThreadingDevice& device = DeviceFrom(hDevice);
+    const std::byte* const contents = hBuffer.pDrvPrivate ? device.refills.Unmap(RefillStateOf(hBuffer)) : nullptr;
+    if (!contents) return Waiting<entry>::Call(hDevice, hBuffer, subresource);
+    const uint32_t contentBytes = RefillStateOf(hBuffer).bytes;
+    const uint32_t bytes = sizeof(QueuedRefill) + RoundUp(contentBytes, kVectorBytes);
+    if (void* const place = device.queue.Place(bytes)) {
+        auto* const refill = new (place) QueuedRefill{{QueuedRefill::CarryOut, bytes}, hBuffer};
+        CopyWholeVectors(refill + 1, contents, contentBytes);
+    } else {
+        device.core->refill(hDevice, hBuffer, contents);
+    }
+}
+
 // --- exceptions ----------------------------------------------------------------------------------------------------
 
 // A request to the driver is made by creating a resource, and holds for the calls behind it.
 void DDI_CALL CreateResource(D3D10DDI_HDEVICE hDevice, const D3D11DDIARG_CREATERESOURCE* creation,
                              D3D10DDI_HRESOURCE hResource, RuntimeHandle hRTResource) {
     ThreadingDevice& device = DeviceFrom(hDevice);
+    if (hResource.pDrvPrivate) RefillStateOf(hResource) = {};
     if (creation && device.core->isRequest(*creation) && device.queue.IsWritersThread())
         Waiting<&D3D11DDI_DEVICEFUNCS::pfnCreateResource>::Call(hDevice, creation, hResource, hRTResource);
     else
         device.next.pfnCreateResource(hDevice, creation, hResource, hRTResource);
+}
+
+void DDI_CALL OpenResource(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_OPENRESOURCE* opening,
+                           D3D10DDI_HRESOURCE hResource, RuntimeHandle hRTResource) {
+    if (hResource.pDrvPrivate) RefillStateOf(hResource) = {};
+    DeviceFrom(hDevice).next.pfnOpenResource(hDevice, opening, hResource, hRTResource);
+}
+// It may still be mapped.
+void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
+    if (hResource.pDrvPrivate) DeviceFrom(hDevice).refills.Unmap(RefillStateOf(hResource));
+    Waiting<&D3D11DDI_DEVICEFUNCS::pfnDestroyResource>::Call(hDevice, hResource);
 }
 
 // The runtime may destroy what queued calls still name.
@@ -85,8 +143,15 @@ void DDI_CALL PerformAmortizedProcessing(RuntimeHandle hCoreLayer) {
 // -------------------------------------------------------------------------------------------------------------------
 
 constexpr D3D11DDI_DEVICEFUNCS kFunctions = [] {
+    using Functions = D3D11DDI_DEVICEFUNCS;
     auto functions = DeviceFunctionsFrom<Entries>();
     functions.pfnCreateResource = CreateResource;
+    functions.pfnOpenResource = OpenResource;
+    functions.pfnDestroyResource = DestroyResource;
+    functions.pfnDynamicConstantBufferMapDiscard = MapDiscard<&Functions::pfnDynamicConstantBufferMapDiscard>;
+    functions.pfnDynamicConstantBufferUnmap = Unmap<&Functions::pfnDynamicConstantBufferUnmap>;
+    functions.pfnDynamicIABufferMapDiscard = MapDiscard<&Functions::pfnDynamicIABufferMapDiscard>;
+    functions.pfnDynamicIABufferUnmap = Unmap<&Functions::pfnDynamicIABufferUnmap>;
     return functions;
 }();
 constexpr DXGI_DDI_BASE_FUNCTIONS kDxgiFunctions = [] {

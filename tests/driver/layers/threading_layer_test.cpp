@@ -3,9 +3,13 @@
 #include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
+#include "tests/random_seed.h"
 #include "tests/requests.h"
+#include "tests/resource_contents.h"
 
 #include <algorithm>
+#include <random>
+#include <utility>
 
 namespace {
 
@@ -73,6 +77,127 @@ TEST(QueuedRequests, HoldForTheCallsBehindThem) {
     int before = 0;
     for (auto at = words.begin(); (at = std::search(at, asked, draw.begin(), draw.end())) != asked; ++at) ++before;
     EXPECT_EQ(before, 200);
+}
+
+// --- mapped buffers --------------------------------------------------------------------------------------------------
+
+// Dynamic buffers that are written while others are mapped, come and go, and find no memory at times. What each held
+// when it was copied is seen in the end.
+class DynamicBuffers : public testing::TestWithParam<Family> {
+protected:
+    struct Model {
+        D3D10DDI_HRESOURCE handle;
+        ByteVector bytes;
+        uint8_t* mapped = nullptr;
+    };
+
+    void Run(const std::vector<AdapterBit>& features, int steps) {
+        host::Adapter adapter(InfoWith(GetParam(), features));
+        adapter.kernel.SetGpuPace(host::Pace::Mixed);
+        host::Device on(adapter);
+        device_ = &on;
+        kernel_ = &adapter.kernel;
+        seen_ = on.Create(host::Buffer{.size = kSeenBytes, .usage = kStaging});
+        expected_.assign(kSeenBytes, 0);
+        seenBytes_ = 0;
+        for (Model& model : models_) model = NewBuffer();
+
+        static constexpr void (DynamicBuffers::*kSteps[])(Model&) = {
+            &DynamicBuffers::Discard, &DynamicBuffers::Discard, &DynamicBuffers::Discard, &DynamicBuffers::Unmap,
+            &DynamicBuffers::Unmap,   &DynamicBuffers::Copy,    &DynamicBuffers::Copy,    &DynamicBuffers::Copy,
+            &DynamicBuffers::Add,     &DynamicBuffers::Replace, &DynamicBuffers::Submit,  &DynamicBuffers::FindNoMemory,
+        };
+        for (int step = 0; step < steps && !HasFailure(); ++step) {
+            SCOPED_TRACE(testing::Message() << "step " << step);
+            (this->*kSteps[Below(std::size(kSteps))])(models_[Below(models_.size())]);
+        }
+        Look();
+        EXPECT_THAT(on.TakeErrors(), testing::IsEmpty());
+    }
+
+private:
+    static constexpr uint32_t kSeenBytes = 1 << 16;
+
+    uint32_t Below(size_t end) { return static_cast<uint32_t>(random_() % end); }
+
+    Model NewBuffer() {
+        constexpr std::array kSizes = {16u, 100u, 333u, 4096u, 4112u, 20000u};
+        const UINT bind = std::array<UINT, 3>{kConstants, kVertices, kIndices}[Below(3)];
+        const UINT size = kSizes[Below(kSizes.size())];
+        const ByteVector bytes = Pattern(size, Below(1000));
+        return {device_->Create(host::Buffer{.size = size, .bind = bind, .usage = kDynamic}, bytes.data()), bytes};
+    }
+
+    void Discard(Model& model) {
+        if (!model.mapped) model.mapped = static_cast<uint8_t*>(device_->Map(model.handle, kDiscard).pData);
+        ASSERT_TRUE(model.mapped);
+    }
+    // Writes late, when other calls may have come in between.
+    void Unmap(Model& model) {
+        if (!model.mapped) return;
+        model.bytes = Pattern(static_cast<uint32_t>(model.bytes.size()), Below(1000));
+        std::ranges::copy(model.bytes, std::exchange(model.mapped, nullptr));
+        device_->Unmap(model.handle);
+    }
+    void Add(Model& model) {
+        if (model.mapped) return;
+        device_->Finish();
+        const auto mapped = device_->Map(model.handle, D3D10_DDI_MAP_WRITE_NOOVERWRITE);
+        ASSERT_TRUE(mapped.pData);
+        const uint32_t place = Below(model.bytes.size());
+        static_cast<uint8_t*>(mapped.pData)[place] = model.bytes[place] = static_cast<uint8_t>(Below(256));
+        device_->Unmap(model.handle);
+    }
+    // Its successor may get its handle.
+    void Replace(Model& model) {
+        device_->Destroy(model.handle);
+        model = NewBuffer();
+    }
+    // Then the application hears of it at once, or its contents find another place.
+    void FindNoMemory(Model& model) {
+        if (model.mapped) return;
+        WaitForQueue();
+        kernel_->FailCall(host::KernelCall::Allocate, 1, E_FAIL);
+        model.mapped = static_cast<uint8_t*>(device_->Map(model.handle, kDiscard).pData);
+        const bool isMapped = model.mapped;
+        Unmap(model);
+        WaitForQueue();
+        kernel_->CancelFailures();
+        EXPECT_EQ(device_->TakeErrors(), std::vector<HRESULT>(isMapped ? 0 : 1, E_FAIL));
+    }
+    void WaitForQueue() { device_->ResourceIsStagingBusy(seen_); }
+
+    void Copy(Model& model) {
+        if (model.mapped) return;
+        const auto size = static_cast<uint32_t>(model.bytes.size());
+        if (seenBytes_ + size > kSeenBytes) Look();
+        device_->ResourceCopyRegion(seen_, 0, seenBytes_, 0, 0, model.handle, 0, nullptr, 0);
+        std::ranges::copy(model.bytes, &expected_[seenBytes_]);
+        seenBytes_ += size;
+    }
+    void Look() {
+        const ByteVector found = ReadMapped(*device_, seen_, {seenBytes_});
+        EXPECT_EQ(std::ranges::mismatch(found, expected_).in1 - found.begin(), seenBytes_);
+        seenBytes_ = 0;
+    }
+    void Submit(Model&) { device_->Flush(0, 0); }
+
+    static constexpr auto kDiscard = D3D10_DDI_MAP_WRITE_DISCARD;
+    std::mt19937 random_{RandomSeed()};
+    host::Device* device_ = nullptr;
+    host::Kernel* kernel_ = nullptr;
+    std::array<Model, 10> models_;
+    D3D10DDI_HRESOURCE seen_;
+    ByteVector expected_;
+    uint32_t seenBytes_ = 0;
+};
+ON_BOTH_FAMILIES(DynamicBuffers);
+
+TEST_P(DynamicBuffers, HoldWhatWasWrittenToThem) {
+    using namespace adapter_info;
+    Run({}, 1000);
+    Run({kThreadingLayer}, 1000);
+    Run({kThreadingLayer, kNeverKeepMapped, kMoveBusyConstants, kGuardsVertexBuffers}, 1000);
 }
 
 }  // namespace

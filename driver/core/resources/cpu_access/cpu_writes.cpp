@@ -115,6 +115,20 @@ HRESULT DiscardIntoFreshMemory(Device& device, Resource& buffer, std::byte*& pla
     return S_OK;
 }
 
+HRESULT ReplaceContents(Device& device, Resource& buffer, const void* contents) {
+    PrepareResourceForUse(device, buffer);
+    std::byte* place;
+    HRESULT hr = DiscardContents(device, buffer, place);
+    if (Failed(hr)) {
+        hr = LockAllocationForCpu(device, LockFlags::Write, buffer.main);
+        if (Failed(hr)) return hr;
+        place = NewestContents(buffer);
+    }
+    FastMemCopy(place, contents, buffer.desc.ByteSize());
+    NoteNewContents(device, buffer);
+    return hr;
+}
+
 HRESULT MoveContents(Device& device, Resource& buffer, std::byte*& place) {
     // The GPU may have to write some of them yet.
     if (const HRESULT hr = LockAllocationForCpu(device, LockFlags::Read, buffer.main); Failed(hr)) return hr;

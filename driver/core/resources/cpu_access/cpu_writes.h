@@ -10,6 +10,9 @@ namespace CORE {
 // For contents that replace all old ones. `old` gets the memory of those when it is no longer the buffer's.
 HRESULT DiscardContents(Device& device, Resource& buffer, std::byte*& place, GpuAllocation* old = nullptr);
 
+// For contents that are there already: when there is no memory for them, they wait until the GPU has read the old ones.
+HRESULT ReplaceContents(Device& device, Resource& buffer, const void* contents);
+
 // For contents that replace some of the old ones.
 HRESULT MoveContents(Device& device, Resource& buffer, std::byte*& place);
 
