@@ -2,7 +2,7 @@
 
 #include "host/companions/display_plug_in/installation.h"
 #include "host/companions/display_shim/shim_control.h"
-#include "host/frames/png_file.h"
+#include "host/frames/pictures.h"
 #include "host/frames/scene.h"
 #include "host/runtime/control_panel.h"
 #include "host/runtime/swap_chain.h"
@@ -75,33 +75,34 @@ std::vector<uint32_t> ShownFrame(Family family, const Comparison& effect) {
 class Sheet {
 public:
     static constexpr UINT kCellWidth = kWidth * kScale + kGap, kCellHeight = kHeight * kScale + kGap;
-    static constexpr UINT kSheetWidth = kCellWidth * std::size(kComparisons) - kGap;
-    static constexpr UINT kSheetHeight = kCellHeight * 2 - kGap;
+    static constexpr FrameSize kSize{kCellWidth * std::size(kComparisons) - kGap, kCellHeight * 2 - kGap};
 
     void Put(UINT column, UINT row, const std::vector<uint32_t>& frame) {
         for (UINT y = 0; y < kHeight * kScale; ++y)
             for (UINT x = 0; x < kWidth * kScale; ++x)
-                pixels_[(row * kCellHeight + y) * kSheetWidth + column * kCellWidth + x] =
+                pixels_[(row * kCellHeight + y) * kSize.width + column * kCellWidth + x] =
                     frame[(kTop + y / kScale) * kFrame.width + kLeft + x / kScale];
     }
-    void Write(const std::filesystem::path& path) const { WritePng(path, kSheetWidth, kSheetHeight, pixels_); }
+    const std::vector<uint32_t>& Pixels() const { return pixels_; }
 
 private:
-    std::vector<uint32_t> pixels_ = std::vector<uint32_t>(kSheetWidth * kSheetHeight, 0xFFFFFFFF);
+    std::vector<uint32_t> pixels_ = std::vector<uint32_t>(kSize.width * kSize.height, 0xFFFFFFFF);
 };
 
 }  // namespace
 
 void CompareEffects(Family family, const Options& options) {
     Sheet sheet;
-    std::cout << "  effects         ";
+    std::string effects;
+    std::vector<uint32_t> frame;  // without any, for several of them
     for (UINT column = 0; column < std::size(kComparisons); ++column) {
         const Comparison& comparison = kComparisons[column];
-        sheet.Put(column, 0, ShownFrame(family, {.samples = comparison.samples}));
+        if (column == 0 || comparison.samples != kComparisons[column - 1].samples)
+            frame = ShownFrame(family, {.samples = comparison.samples});
+        sheet.Put(column, 0, frame);
         sheet.Put(column, 1, ShownFrame(family, comparison));
-        std::cout << (column ? "; " : " ") << comparison.effect;
+        effects.append(column ? "; " : ": ").append(comparison.effect);
     }
-    const std::filesystem::path path = options.folder / (std::string(host::NameOf(family)) + "-effects.png");
-    sheet.Write(path);
-    std::cout << "\n  picture          " << path.string() << std::endl;
+    const std::string picture = WritePicture(options, family, "effects", Sheet::kSize, sheet.Pixels());
+    std::cout << "  effects          " << picture << effects << std::endl;
 }

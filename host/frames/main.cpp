@@ -1,12 +1,14 @@
 // Shows what the driver does on this machine.
+#include "host/child_process.h"
 #include "host/frames/effects.h"
-#include "host/frames/offer.h"
-#include "host/frames/options.h"
+#include "host/frames/pictures.h"
 #include "host/frames/render.h"
 #include "host/kernel/faults.h"
 
 #include <exception>
+#include <functional>
 #include <iostream>
+#include <list>
 #include <new>
 #include <string>
 
@@ -14,19 +16,38 @@ namespace {
 
 enum ExitCode { kDone = 0, kFailed = 1, kUsage = 2 };
 
-ExitCode Run(const Options& options) {
-    static ExitCode result = kDone;
+bool hasBrokenRule = false;
+
+// Says on standard error why it didn't.
+bool Succeeds(const std::function<void()>& work) {
+    try {
+        work();
+        return !hasBrokenRule;
+    } catch (const std::bad_alloc&) {
+        std::cerr << "There is not enough memory; a smaller --size needs less.\n";
+    } catch (const std::exception& error) {
+        std::cerr << error.what() << "\n";
+    }
+    return false;
+}
+
+// All work goes on at the same time. Only batches, which nobody could tell apart, are printed one after the other.
+bool Show(const Options& options) {
     host::SetFaultHandler([](const std::string& text) {
         std::cerr << "The driver broke a rule: " << text << "\n";
-        result = kFailed;
+        hasBrokenRule = true;
     });
-    for (const Family family : options.families) {
-        host::Adapter adapter(family);
-        std::cout << DescribeOffer(adapter);
-        RenderFrames(adapter, options);
-        CompareEffects(family, options);
-    }
-    return result;
+    if (!Succeeds([&] { CreatePictureFolder(options); })) return false;
+    std::list<host::ChildProcess> children;
+    const auto start = [&](void (*show)(Family, const Options&), Family family) {
+        host::ChildProcess& child = children.emplace_back([&] { return Succeeds([&] { show(family, options); }); });
+        if (options.printBatches) child.Wait();
+    };
+    for (const Family family : options.families) start(RenderFrames, family);
+    for (const Family family : options.families) start(CompareEffects, family);
+    bool isRight = true;
+    for (host::ChildProcess& child : children) isRight &= child.Wait();
+    return isRight;
 }
 
 }  // namespace
@@ -34,17 +55,11 @@ ExitCode Run(const Options& options) {
 int main(int count, char** arguments) {
     try {
         const Options options = ParseOptions({arguments + 1, arguments + count});
-        if (!options.help) return Run(options);
+        if (!options.help) return Show(options) ? kDone : kFailed;
         std::cout << HelpText();
         return kDone;
     } catch (const WrongUsage& error) {
         std::cerr << error.what() << "\n" << HelpText();
         return kUsage;
-    } catch (const std::bad_alloc&) {
-        std::cerr << "There is not enough memory; a smaller --size needs less.\n";
-        return kFailed;
-    } catch (const std::exception& error) {
-        std::cerr << error.what() << "\n";
-        return kFailed;
     }
 }

@@ -1,15 +1,15 @@
 #include "host/frames/render.h"
 
-#include "host/frames/png_file.h"
+#include "host/frames/offer.h"
+#include "host/frames/pictures.h"
 #include "host/frames/scene.h"
 #include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <iostream>
 #include <new>
-#include <stdexcept>
+#include <sstream>
 #include <string>
 
 namespace {
@@ -22,14 +22,11 @@ void PrintBatches(host::Kernel& kernel, uint32_t frame) {
                   << batch.text;
 }
 
-void CreateFolder(const std::filesystem::path& folder) {
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    if (error) throw std::runtime_error("Can't create the folder " + folder.string() + ": " + error.message());
-}
-
-std::filesystem::path PictureOf(const Options& options, std::string_view family, uint32_t frame) {
-    return options.folder / (std::string(family) + "-" + std::to_string(frame + 1) + ".png");
+std::string DescribeWork(const Options& options) {
+    std::ostringstream text;
+    text << "  rendering        " << options.frames << (options.frames == 1 ? " frame of " : " frames of ")
+         << options.size.width << " x " << options.size.height << "\n";
+    return text.str();
 }
 
 // A driver that reports missing memory does as it should.
@@ -40,12 +37,9 @@ void CheckMemory(host::Device& device) {
 }
 
 void Render(host::Kernel& kernel, host::Device& device, const Options& options) {
-    const auto [width, height] = options.size;
-    host::SwapChain swapChain(device, width, height);
+    host::SwapChain swapChain(device, options.size.width, options.size.height);
     CheckMemory(device);
     Scene scene(device, options.size);
-    std::cout << "  rendering        " << options.frames << (options.frames == 1 ? " frame of " : " frames of ")
-              << width << " x " << height << std::endl;
     for (uint32_t frame = 0; frame < options.frames; ++frame) {
         scene.Draw(swapChain.BackBuffer(), static_cast<float>(frame) / static_cast<float>(options.frames));
         if (const HRESULT hr = swapChain.Present(); Failed(hr)) throw host::Refused("pfnPresent", hr);
@@ -53,16 +47,17 @@ void Render(host::Kernel& kernel, host::Device& device, const Options& options) 
         if (options.printBatches) PrintBatches(kernel, frame);
         if (frame + kPicturesKept < options.frames) continue;
         device.Finish();
-        const auto picture = PictureOf(options, host::NameOf(kernel.info.RenderCoreFamily()), frame);
-        WritePng(picture, width, height, device.Contents(swapChain.FrontBuffer()));
-        std::cout << "  picture          " << picture.string() << std::endl;
+        const std::string picture = WritePicture(options, kernel.info.RenderCoreFamily(), std::to_string(frame + 1),
+                                                 options.size, device.Contents(swapChain.FrontBuffer()));
+        std::cout << "  picture          " << picture << std::endl;
     }
 }
 
 }  // namespace
 
-void RenderFrames(host::Adapter& adapter, const Options& options) {
-    CreateFolder(options.folder);
+void RenderFrames(Family family, const Options& options) {
+    host::Adapter adapter(family);
+    std::cout << DescribeOffer(adapter) + DescribeWork(options) << std::flush;
     if (options.printBatches) adapter.kernel.KeepSubmissions();
 
     host::Device device(adapter);
@@ -73,6 +68,6 @@ void RenderFrames(host::Adapter& adapter, const Options& options) {
         throw;
     }
     const host::BatchStatistics& done = device.kernel.FirstGpu()->Statistics();
-    std::cout << "  submitted        " << done.batches << " batches, " << done.commands << " commands, " << done.bytes
-              << " bytes\n";
+    std::cout << "  submitted        " << host::NameOf(family) << ": " << done.batches << " batches, " << done.commands
+              << " commands, " << done.bytes << " bytes" << std::endl;
 }

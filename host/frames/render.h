@@ -2,7 +2,7 @@
 #pragma once
 
 #include "host/frames/options.h"
-#include "host/runtime/adapter.h"
+#include "kernel_driver/adapter_info.h"
 
-// Says on standard output what it does, and where the pictures are.
-void RenderFrames(host::Adapter& adapter, const Options& options);
+// Says on standard output what the driver offers, and where each picture is once it is there.
+void RenderFrames(Family family, const Options& options);

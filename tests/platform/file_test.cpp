@@ -91,7 +91,7 @@ TEST_F(Files, ALockEndsWithItsProcess) {
     ASSERT_EQ(pipe(locked), 0);
     ASSERT_EQ(pipe(seen), 0);
     char byte = '!';
-    ChildProcess child([&] {
+    host::ChildProcess child([&] {
         File file;
         if (file.Open(path, Access::ReadWrite, Share::ReadWrite) != 0) return false;
         if (file.Lock(0, kWholeFile, LockMode::Exclusive, 0ms) != 0 || write(locked[1], &byte, 1) != 1) return false;

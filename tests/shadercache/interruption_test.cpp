@@ -93,7 +93,7 @@ TEST_F(SharedCache, AProcessKilledAtAnyWriteHarmsNobody) {
             while (killed) {
                 SCOPED_TRACE(++change);
                 WriteFile(before);
-                ChildProcess child([&] {
+                host::ChildProcess child([&] {
                     Meet(end, change);
                     return work();
                 });
@@ -181,8 +181,8 @@ TEST_F(SharedCache, ProcessesAndThreadsThatStoreAndEvictAtOnceLoseNothing) {
         auto second = std::async(std::launch::async, work, std::cref(cache), first + 100);
         return work(cache, first) & second.get();
     };
-    ChildProcess one([&] { return workInTwoThreads(100); });
-    ChildProcess other([&] { return workInTwoThreads(300); });
+    host::ChildProcess one([&] { return workInTwoThreads(100); });
+    host::ChildProcess other([&] { return workInTwoThreads(300); });
     EXPECT_TRUE(one.Wait());
     EXPECT_TRUE(other.Wait());
     const auto cache = Open();
