@@ -23,7 +23,7 @@ static_assert(sizeof(Key) == 48);
 
 }  // namespace Profiler
 
-// The bytes that identify a shader, and their key.
+// The bytes that identify a shader, and their key. The driver makes keys without keeping the bytes.
 struct CacheKeyRecord {
     ShaderCache::Buffer buffer;
     ShaderCache::Key key;
@@ -31,7 +31,7 @@ struct CacheKeyRecord {
     void SetFromText(std::string_view text);
 };
 
-// What an application's profile asks for a single shader; the profile layer overwrites the whole record.
+// What an application's profile may ask for a single shader. None does yet.
 struct AppShaderOverride {
     uint8_t forcedSimdWidth = 0;  // 0: the compiler's choice
     uint32_t active = 1;

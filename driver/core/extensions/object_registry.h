@@ -40,7 +40,7 @@ public:
     // False when the number is 0 or taken: it stays with the first object.
     bool Add(uint64_t number, const void* object, Registration& registration);
 
-    // Null when no object has the number.
+    // Null when no object has the number. No request names one by it yet.
     const void* Find(uint64_t number);
 
 private:

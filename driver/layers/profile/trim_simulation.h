@@ -1,5 +1,5 @@
 // Trims a device's memory every second, as the operating system does when memory is short, and measures how long that
-// takes.
+// takes. No application has it yet (Feature::TrimSimulation).
 #pragma once
 
 #include "ddi/dxgi_functions.h"
