@@ -21,7 +21,7 @@ constexpr Products kKin9AndLast{{18, 25}, {1270, 1273}};
 
 // What each gets, and where. The wrappers are those of the profile layer.
 constexpr AppRow kApps[] = {
-    // Clears to one half become clears to a little less (wrappers/clears.h).
+    // Far Cry 3 and 4: clears to one half become clears to a little less (wrappers/clears.h).
     {App::FarCry3, "farcry3_d3d11"},
     {App::FarCry4, "FarCry4"},
     // Stencil is cleared to another value, and not tested against that (wrappers/clears.h).

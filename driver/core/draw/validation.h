@@ -17,7 +17,8 @@ inline constexpr uint32_t kPrimitiveBytes = 512;
 // drawn; failures are already reported. `hasOneInstance`: for certain.
 [[nodiscard]] bool ValidateDrawState(Device& device, bool hasOneInstance);
 
-// Whether the batch has all that a draw needs but its primitive. Then there is nothing to validate and to finish.
+// Whether the batch has all that a draw needs but its primitive. Then there is nothing to validate and to finish. Some
+// draws are never so plain: NeedsMoreEachTime has the reasons.
 [[gnu::always_inline]] inline bool IsPlainDraw(const Device& device, bool hasOneInstance) {
     const StateMarks& marks = device.marks;
     const DrawState& draws = device.draws;

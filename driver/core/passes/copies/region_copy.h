@@ -1,4 +1,5 @@
-// Copies between resources of any kind, as applications ask for them.
+// Copies between resources of any kind, as applications ask for them. The routes in region_copy.cpp say which way each
+// goes: by one of the other files here, or by the CPU.
 #pragma once
 
 #include "driver/core/passes/copies/texture_copy.h"
