@@ -99,7 +99,10 @@ struct Rest<entry, Steps<Behind...>, Result(Arguments...)> {
     ProfileDevice& device;
     std::optional<uint32_t> answer{};  // of the library, if it took the call over
 
-    Result operator()(Arguments... arguments) const { return Go(Steps<Behind...>(), arguments...); }
+    // All steps of a call are one function.
+    [[gnu::always_inline]] Result operator()(Arguments... arguments) const {
+        return Go(Steps<Behind...>(), arguments...);
+    }
 
     bool IsTakenOver() const {
         return ((std::is_base_of_v<::TakesOver, Behind> && Behind::IsWanted(device.profile)) || ...);
@@ -110,7 +113,7 @@ private:
         return answer ? static_cast<Result>(*answer) : Call::Next(device, arguments...);
     }
     template <class First, class... Others>
-    Result Go(Steps<First, Others...>, Arguments... arguments) const {
+    [[gnu::always_inline]] Result Go(Steps<First, Others...>, Arguments... arguments) const {
         const Rest<entry, Steps<Others...>> next{device, answer};
         return First::IsWanted(device.profile) ? First::Call(next, arguments...) : next(arguments...);
     }
