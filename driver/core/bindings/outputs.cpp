@@ -20,10 +20,10 @@ namespace {
 using Targets = std::span<RenderTargetView* const>;  // by slot, as far as there are any
 
 constexpr uint32_t kMostSurfaces = kNullTargetIndex + 1 + kTargetSlots + kUavSlots;
-constexpr SpaceNeed kNeed{.commands = 2 * kModeBytes + 4 * kBarrierBytes +
-                                      SizeOf<DrawingRectangle, DepthBuffer, StencilBuffer, HierDepthBuffer, ClearParams,
-                                             MultisampleState, SamplePositions>,
-                          .surfaces = (kMostSurfaces + 1) * sizeof(SurfaceState)};
+constexpr SpaceNeed kOutputsNeed{.commands = 2 * kModeBytes + 4 * kBarrierBytes +
+                                             SizeOf<DrawingRectangle, DepthBuffer, StencilBuffer, HierDepthBuffer,
+                                                    ClearParams, MultisampleState, SamplePositions>,
+                                 .surfaces = (kMostSurfaces + 1) * sizeof(SurfaceState)};
 
 // The views of a call, by slot.
 struct UavRange {
@@ -178,7 +178,7 @@ void SetOutputs(Device& device, const Targets& targets, DepthStencilView* depth,
     }
     for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot)
         if (const View* const view = uavs.At(slot)) PrepareUav(device, *view, StateGroup::Outputs);
-    if (!MakeRoomToBind(device, StateGroup::Outputs, kNeed)) return;
+    if (!MakeRoomToBind(device, StateGroup::Outputs, kOutputsNeed)) return;
 
     SetModes(device, targets);
     BindTargets(device, targets);

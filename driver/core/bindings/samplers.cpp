@@ -14,7 +14,7 @@ namespace {
 constexpr uint32_t kSamplersInGroup = 4;  // tables grow in these
 constexpr uint32_t kTableAlignment = 32;
 constexpr uint32_t kBorderAlignment = 64;
-constexpr SpaceNeed kNeed{
+constexpr SpaceNeed kSamplersNeed{
     .commands = SizeOf<SamplerStatePointers>,
     .dynamic = kTableAlignment + kSamplerSlots * (sizeof(SamplerRecord::Ready) + 2 * kBorderAlignment)};
 
@@ -66,7 +66,7 @@ StageBindings& Bind(Device& device, Stage stage, uint32_t firstSlot, Samplers sa
 
 void SetSamplers(Device& device, Stage stage, uint32_t firstSlot, Samplers samplers) {
     const StageBindings& bindings = Bind(device, stage, firstSlot, samplers);
-    if (Failed(BeginGraphicsCall(device, kNeed))) return;
+    if (Failed(BeginGraphicsCall(device, kSamplersNeed))) return;
     const uint32_t table =
         WriteTable(device.commands.dynamicHeap, stage, TableOf(bindings.samplers, bindings.boundSamplers));
     device.commands.stream.Write(SamplerStatePointers{stage, table});
@@ -93,7 +93,7 @@ SamplerSlots ForIntegers(SamplerSlots samplers) {
 }  // namespace
 
 void WriteComputeSamplers(Device& device) {
-    if (!BeginComputeCall(device, kNeed)) return;
+    if (!BeginComputeCall(device, kSamplersNeed)) return;
     const StageBindings& bindings = device.bindings.At(Stage::Compute);
     const auto write = [&](const SamplerSlots& samplers) {
         device.compute.samplerTable =

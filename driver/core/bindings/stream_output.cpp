@@ -14,7 +14,8 @@ namespace {
 
 constexpr uint32_t kLeastBytes = 4;  // a buffer below that takes nothing
 
-constexpr SpaceNeed kNeed{.commands = kBarrierBytes + kOutputBuffers * SizeOf<StreamOutputBuffer, MiStoreQword>};
+constexpr SpaceNeed kStreamOutputNeed{.commands =
+                                          kBarrierBytes + kOutputBuffers * SizeOf<StreamOutputBuffer, MiStoreQword>};
 
 void Use(Device& device, Resource& buffer, uint32_t index, uint32_t startOffset) {
     const GpuAddress filledSize = FilledSizeAddress(device, buffer, true);
@@ -44,7 +45,7 @@ void DDI_CALL SoSetTargets(D3D10DDI_HDEVICE hDevice, UINT numTargets, UINT numTo
     for (const D3D10DDI_HRESOURCE handle : buffers) {
         if (Resource* const buffer = ResourceFrom(handle)) PrepareResourceForUse(device, *buffer);
     }
-    if (Failed(BeginGraphicsCall(device, kNeed))) return;
+    if (Failed(BeginGraphicsCall(device, kStreamOutputNeed))) return;
 
     for (uint32_t i = 0; i < buffers.size(); ++i) {
         Resource* const buffer = ResourceFrom(buffers[i]);

@@ -8,7 +8,7 @@
 
 namespace CORE {
 
-using Views = std::span<const D3D11DDI_HUNORDEREDACCESSVIEW>;
+using Uavs = std::span<const D3D11DDI_HUNORDEREDACCESSVIEW>;
 
 void PrepareToWrite(Device& device, const View& view, StateGroup group) {
     Resource& resource = *ResourceFrom(view.hResource);
@@ -34,7 +34,7 @@ SurfaceState UavSurface(Device& device, UnorderedAccessView& view) {
 
 namespace {
 
-void WriteCounters(Device& device, Views views, std::span<const UINT> counts) {
+void WriteCounters(Device& device, Uavs views, std::span<const UINT> counts) {
     for (size_t i = 0; i < views.size(); ++i) {
         auto* const view = ViewFrom<UnorderedAccessView>(views[i]);
         if (!view || !view->counter || counts[i] == kKeepHiddenCounter) continue;
@@ -45,7 +45,7 @@ void WriteCounters(Device& device, Views views, std::span<const UINT> counts) {
 }
 
 // The runtime gives counts with every call, mostly for views that have none.
-bool SetsCounters(Views views, const UINT* counts) {
+bool SetsCounters(Uavs views, const UINT* counts) {
     if (!counts) return false;
     for (size_t i = 0; i < views.size(); ++i) {
         const auto* const view = ViewFrom<UnorderedAccessView>(views[i]);
@@ -56,14 +56,14 @@ bool SetsCounters(Views views, const UINT* counts) {
 
 }  // namespace
 
-void SetHiddenCounters(Device& device, Views views, const UINT* counts) {
+void SetHiddenCounters(Device& device, Uavs views, const UINT* counts) {
     if (SetsCounters(views, counts))
         RecordOrRun<WriteCounters, CallKind::Work>(device, views, std::span(counts, views.size()));
 }
 
 // --- the compute stage -----------------------------------------------------------------------------------------------
 
-void BindComputeUavs(Device& device, uint32_t tableIndex, Views views) {
+void BindComputeUavs(Device& device, uint32_t tableIndex, Uavs views) {
     for (const auto handle : views)
         if (const View* const view = LivingView<UnorderedAccessView>(handle))
             PrepareUav(device, *view, StateGroup::CsUavs);
@@ -77,7 +77,7 @@ void BindComputeUavs(Device& device, uint32_t tableIndex, Views views) {
 
 namespace {
 
-void SetUavs(Device& device, uint32_t firstSlot, Views views) {
+void SetUavs(Device& device, uint32_t firstSlot, Uavs views) {
     BindComputeUavs(device, kFirstUavIndex + firstSlot, views);
 }
 
@@ -86,7 +86,7 @@ void SetUavs(Device& device, uint32_t firstSlot, Views views) {
 void DDI_CALL CsSetUnorderedAccessViews(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,
                                         const D3D11DDI_HUNORDEREDACCESSVIEW* phViews, const UINT* pInitialCounts) {
     Device& device = DeviceFrom(hDevice);
-    const Views views = WithinSlots(startSlot, count, phViews, kUavSlots);
+    const Uavs views = WithinSlots(startSlot, count, phViews, kUavSlots);
     SetHiddenCounters(device, views, pInitialCounts);
     if (RecordedBindings* const now = RecordForDispatch<SetUavs>(device, startSlot, views))
         NoteBound(now->written, startSlot, views);

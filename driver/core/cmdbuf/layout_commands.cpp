@@ -46,8 +46,8 @@ uint32_t DDI_CALL EnsureLibrarySpace(void* device) {
     return kAnswer;
 }
 
-uint32_t DDI_CALL StoreDwords(void* device, uint32_t count, uint32_t addressLow, uint32_t addressHigh,
-                              const uint32_t* values) {
+uint32_t DDI_CALL StoreDwordsByGpu(void* device, uint32_t count, uint32_t addressLow, uint32_t addressHigh,
+                                   const uint32_t* values) {
     constexpr uint32_t kMostAtOnce = 512;  // the command's length field has ten bits
     CommandStream& stream = static_cast<Device*>(device)->commands.stream;
     GpuAddress address = AddressFrom(addressLow, addressHigh, sizeof(uint32_t));
@@ -95,7 +95,7 @@ uint32_t DDI_CALL FlushTlb(void* device, uint32_t) {
 HRESULT AttachToLayoutLibrary(Device& device) {
     constexpr LayoutCommandCallbacks kCallbacks = {
         .ensureSpace = EnsureLibrarySpace,
-        .storeDwords = StoreDwords,
+        .storeDwords = StoreDwordsByGpu,
         .storeQword = StoreQword,
         .storeTableEntry = StoreQword,
         .flushTlb = FlushTlb,

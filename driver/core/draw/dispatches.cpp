@@ -26,7 +26,7 @@ namespace {
 constexpr uint32_t kRecordAlignment = 64;
 constexpr uint32_t kPredicateBytes =
     2 * SizeOf<MiStoreRegisterMem> + 8 * SizeOf<MiLoadRegisterMem> + 4 * SizeOf<MiLoadRegisterImm, MiPredicate>;
-constexpr uint32_t kOwnBytes =
+constexpr uint32_t kDispatchBytes =
     kPipelineSwitchBytes + 6 * kBarrierBytes + kPredicateBytes + 4 * SizeOf<MiLoadRegisterImm> +
     SizeOf<MediaVfeState, MediaInterfaceDescriptorLoad, GpgpuWalker, MediaStateFlush, MiArbCheck> + kProfiledCallBytes;
 
@@ -37,7 +37,7 @@ const CompiledComputeProgram& ProgramOf(const Device& device) {
 }
 
 SpaceNeed NeedOf(const Device& device) {
-    SpaceNeed need{.commands = kOwnBytes,
+    SpaceNeed need{.commands = kDispatchBytes,
                    .dynamic = static_cast<uint32_t>(ProgramOf(device).threadData.size()) + 3 * kRecordAlignment};
     need += device.bindings.At(Stage::Compute).table.Need(device, Stage::Compute);
     return need;

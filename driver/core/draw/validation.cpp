@@ -104,13 +104,13 @@ bool SendGroups(Device& device, StateMask marked) {
 
 // --- what the draw writes itself -------------------------------------------------------------------------------------
 
-constexpr uint32_t kOwnBytes = kPrimitiveBytes + kVertexSpaceBytes + kPipelineSwitchBytes + SizeOf<HullStage> +
-                               kBarrierBytes + kProfiledCallBytes + ByFamily(kModeBytes, 0u);
+constexpr uint32_t kDrawBytes = kPrimitiveBytes + kVertexSpaceBytes + kPipelineSwitchBytes + SizeOf<HullStage> +
+                                kBarrierBytes + kProfiledCallBytes + ByFamily(kModeBytes, 0u);
 
 // With what heaps keep free at least.
 void WorkOutNeed(Device& device) {
     const CommandBuffer& commands = device.commands;
-    SpaceNeed need{.commands = kOwnBytes + kGraphicsStages * kNeedOfStageOff.commands};
+    SpaceNeed need{.commands = kDrawBytes + kGraphicsStages * kNeedOfStageOff.commands};
     ForEachStage(device.shaders.on, [&](Stage stage) { need += device.shaders.At(stage).program->needOfDraws; });
     need.commands = std::max(need.commands, kKeptFreeCommands);
     need.dynamic = std::max(need.dynamic, commands.dynamicHeap.limits.keptFree);

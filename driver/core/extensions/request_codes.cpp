@@ -83,49 +83,50 @@ HRESULT Refuse(Device&, const Request&) {
 
 // --- the table ------------------------------------------------------------------------------------------------------
 
-namespace state = state_request;
-namespace resource = resource_request;
-using enum RequestTag;
-using enum RequestTarget;
-
 constexpr RequestRow::Versions kAll{}, kSince5{0x50000}, kSince6{0x60000}, kOnly6{0x60000, 0x60000},
     kFrom4To6{0x40000, 0x60000};
 
 // clang-format off
-constexpr RequestRow kRequests[] = {
-    {State,       state::kCustomShader,                            PixelShader},
-    {State,       state::kConservativeRasterization,               Rasterizer},
-    {State,       state::kCountedShaders,                          PixelShader},
-    {State,       {state::kOverlapWrites, state::kLastMultiDraw},  Nothing},
-    {State,       state::kShadeCoarsely,                           Device, kSince5, nullptr, ShadeCoarsely},
-    {State,       state::kFreshShader,                             PixelShader, kSince5},
-    {State,       0xF0000004,                                      Nothing, kSince5},
-    {State,       state::kSamplerBlock,                            Sampler},
-    {State,       state::kLargeSamplerBlock,                       Sampler},
-    {State,       state::kSamplerValue,                            Sampler, kFrom4To6},
-    {State,       state::kNameObject,                              AnyObject},
-    {State,       0xF000000A,                                      Nothing, kOnly6},
-    {State,       0xF000000B,                                      Device, kSince6, nullptr, Refuse},
-    {State,       state::kShadeByList,                             Device, kSince6, HasShadingLists, ShadeByList},
-    {State,       state::kShowAuxiliary,                           Device, kAll, nullptr, ShowAuxiliary},
+constexpr auto kRequests = [] {
+    namespace state = state_request;
+    namespace resource = resource_request;
+    using enum RequestTag;
+    using enum RequestTarget;
+    return std::to_array<RequestRow>({
+        {State,       state::kCustomShader,                            PixelShader},
+        {State,       state::kConservativeRasterization,               Rasterizer},
+        {State,       state::kCountedShaders,                          PixelShader},
+        {State,       {state::kOverlapWrites, state::kLastMultiDraw},  Nothing},
+        {State,       state::kShadeCoarsely,                           Device, kSince5, nullptr, ShadeCoarsely},
+        {State,       state::kFreshShader,                             PixelShader, kSince5},
+        {State,       0xF0000004,                                      Nothing, kSince5},
+        {State,       state::kSamplerBlock,                            Sampler},
+        {State,       state::kLargeSamplerBlock,                       Sampler},
+        {State,       state::kSamplerValue,                            Sampler, kFrom4To6},
+        {State,       state::kNameObject,                              AnyObject},
+        {State,       0xF000000A,                                      Nothing, kOnly6},
+        {State,       0xF000000B,                                      Device, kSince6, nullptr, Refuse},
+        {State,       state::kShadeByList,                             Device, kSince6, HasShadingLists, ShadeByList},
+        {State,       state::kShowAuxiliary,                           Device, kAll, nullptr, ShowAuxiliary},
 
-    {Resource,    resource::kDirectAccess,                         ResourceOrView},
-    {Resource,    resource::kPlainLayout,                          ResourceOrView},
-    {Resource,    0x40001,                                         Nothing, kAll, IsKnownPreference},
-    {Resource,    resource::kOwnMemory,                            ResourceOrView},
-    {Resource,    resource::kOwnMemoryDirectAccess,                ResourceOrView},
-    {Resource,    resource::kPrivateFormat,                        ResourceOrView, kAll, HasPrivateFormat},
-    {Resource,    {0xF0000007, 0xF0000008},                        Nothing, kSince6},
-    {Resource,    resource::kAuxiliaryAccess,                      ResourceOrView},
+        {Resource,    resource::kDirectAccess,                         ResourceOrView},
+        {Resource,    resource::kPlainLayout,                          ResourceOrView},
+        {Resource,    0x40001,                                         Nothing, kAll, IsKnownPreference},
+        {Resource,    resource::kOwnMemory,                            ResourceOrView},
+        {Resource,    resource::kOwnMemoryDirectAccess,                ResourceOrView},
+        {Resource,    resource::kPrivateFormat,                        ResourceOrView, kAll, HasPrivateFormat},
+        {Resource,    {0xF0000007, 0xF0000008},                        Nothing, kSince6},
+        {Resource,    resource::kAuxiliaryAccess,                      ResourceOrView},
 
-    {SecondState, state::kOverlapWrites,                           Device, kAll, nullptr, OverlapWrites},
-    {SecondState, state::kOrderWrites,                             Device, kAll, nullptr, OrderWrites},
-    {SecondState, {state::kFirstMultiDraw, state::kLastMultiDraw}, Nothing},
+        {SecondState, state::kOverlapWrites,                           Device, kAll, nullptr, OverlapWrites},
+        {SecondState, state::kOrderWrites,                             Device, kAll, nullptr, OrderWrites},
+        {SecondState, {state::kFirstMultiDraw, state::kLastMultiDraw}, Nothing},
 
-    {FirstState,  state::kOverlapWrites,                           Device, kAll, nullptr, OverlapWrites},
-    {FirstState,  state::kOrderWrites,                             Device, kAll, nullptr, OrderWrites},
-    {FirstState,  {state::kFirstMultiDraw, 0x40048},               Nothing},
-};
+        {FirstState,  state::kOverlapWrites,                           Device, kAll, nullptr, OverlapWrites},
+        {FirstState,  state::kOrderWrites,                             Device, kAll, nullptr, OrderWrites},
+        {FirstState,  {state::kFirstMultiDraw, 0x40048},               Nothing},
+    });
+}();
 // clang-format on
 
 }  // namespace
@@ -134,7 +135,7 @@ const RequestRow* FindRequest(const AdapterInfo& info, RequestTag tag, const Req
     const auto* row = std::ranges::find_if(kRequests, [&](const RequestRow& each) {
         return each.tag == tag && each.codes.first <= request.code && request.code <= each.codes.last;
     });
-    if (row == std::end(kRequests)) return nullptr;
+    if (row == kRequests.end()) return nullptr;
     const bool isOffered = row->versions.first <= kRequestVersion && kRequestVersion <= row->versions.last;
     return isOffered && (!row->isPossible || row->isPossible(info, request)) ? row : nullptr;
 }

@@ -1,9 +1,8 @@
 // What the driver draws for itself. Every clear, copy and resolve is such a pass: rectangles, drawn with a kernel of
 // the driver's own, while nothing of the application's state takes part.
 //
-//     InternalPass pass(device, {.kernel = kCopyTexelsKernel, .commands = kCopying, .width = 64, .height = 64});
-//     pass.SetRectangles(rectangles);
-//     for (uint32_t slice = 0; slice < slices; ++slice) {
+//     InternalPass pass(device, {.kernel = kCopyTexelsKernel, .commands = kInterpolatingPass, .width = 64, .height =
+//     64}); pass.SetRectangles(rectangles); for (uint32_t slice = 0; slice < slices; ++slice) {
 //         PassSurface surfaces[] = {target(slice), source(slice)};
 //         pass.Draw(surfaces);
 //     }

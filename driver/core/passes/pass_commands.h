@@ -94,5 +94,7 @@ inline constexpr PassCommands kPlainPass;
 
 // For kernels that read attribute 1 at each pixel.
 inline constexpr PassCommands kInterpolatingPass{{.wm = {.barycentrics = kPerspectivePixel}}};
+inline constexpr PassCommands kInterpolatingPassOfSamples{
+    {.wm = {.barycentrics = kPerspectivePixel}, .pixelExtra = {.perSample = true}}};
 
 }  // namespace CORE

@@ -10,7 +10,7 @@ namespace CORE {
 namespace {
 
 constexpr uint32_t kCompareBytes = 4 * SizeOf<MiLoadRegisterMem> + SizeOf<MiPredicate>;
-constexpr SpaceNeed kNeed{.commands = kBarrierBytes + 2 * kStreams * kCompareBytes};
+constexpr SpaceNeed kPredicationNeed{.commands = kBarrierBytes + 2 * kStreams * kCompareBytes};
 
 // Compares a counter at the query's end with the same at its begin.
 void Compare(Device& device, const QueryObject& query, uint32_t place, const MiPredicate& predicate) {
@@ -34,7 +34,7 @@ void CompareStream(Device& device, const QueryObject& query, uint32_t stream, Pr
 
 // The predicate holds while the query's result differs from the value. False: it could not be written.
 bool WritePredicate(Device& device, const QueryObject& query, BOOL value) {
-    if (!query.memory || Failed(EnsureSpace(device, kNeed))) return false;
+    if (!query.memory || Failed(EnsureSpace(device, kPredicationNeed))) return false;
     ReferenceAllocation(device, *query.memory.buffer, false);
     EmitBarrier(device, Barrier::FullCacheFlush);
 

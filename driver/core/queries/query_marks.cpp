@@ -15,8 +15,8 @@ namespace CORE {
 namespace {
 
 constexpr uint32_t kStoreBytes = 2 * SizeOf<MiStoreRegisterMem>;
-constexpr SpaceNeed kNeed{.commands =
-                              3 * kStatistics.size() * kStoreBytes + 3 * kBarrierBytes + 5 * SizeOf<PipeControl>};
+constexpr SpaceNeed kMarkNeed{.commands =
+                                  3 * kStatistics.size() * kStoreBytes + 3 * kBarrierBytes + 5 * SizeOf<PipeControl>};
 
 // A counter, and where a snapshot has it.
 template <class Visitor>
@@ -85,7 +85,7 @@ void SetCounting(Device& device, QueryObject& query, bool isCounting) {
 // Lost, until the batch has it.
 bool FindRoom(Device& device, QueryMark& mark) {
     mark.isLost = true;
-    return Succeeded(EnsureSpace(device, kNeed));
+    return Succeeded(EnsureSpace(device, kMarkNeed));
 }
 
 void Note(Device& device, QueryObject& query, QueryMark& mark) {

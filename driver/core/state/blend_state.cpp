@@ -55,7 +55,7 @@ BlendRecord RecordOf(const BlendDescription& description, bool independentAlphaO
     return record;
 }
 
-HRESULT Translate(Device& device, const D3D11_1_DDI_BLEND_DESC& given, BlendState& state) {
+HRESULT TranslateBlend(Device& device, const D3D11_1_DDI_BLEND_DESC& given, BlendState& state) {
     const AdapterInfo& info = device.info;
     const BlendDescription description(given);
     const BlendRecord record = RecordOf(description, info.Has(adapter_info::kIndependentAlphaOnDemand));
@@ -84,7 +84,7 @@ HRESULT Translate(Device& device, const D3D11_1_DDI_BLEND_DESC& given, BlendStat
 
 // Behind the blend state, both in one piece of the heap.
 constexpr uint32_t kColorCalcAt = 128;
-constexpr SpaceNeed kNeed{
+constexpr SpaceNeed kBlendNeed{
     .commands = SizeOf<ColorCalcPointer, BlendPointer, PixelStageBlend, SampleMask>,
     .dynamic = kStateAlignment + kColorCalcAt + SizeOf<ColorCalcRecord>,
 };
@@ -106,7 +106,7 @@ BlendRecord::Ready WithoutClamps(BlendRecord::Ready record, const PipelineFacts&
 
 void DDI_CALL CreateBlendState(D3D10DDI_HDEVICE hDevice, const D3D11_1_DDI_BLEND_DESC* pBlendDesc,
                                D3D10DDI_HBLENDSTATE hState, RuntimeHandle) {
-    CreateStateObject<BlendState>(hDevice, pBlendDesc, hState.pDrvPrivate, ErrorSite::BlendState, Translate);
+    CreateStateObject<BlendState>(hDevice, pBlendDesc, hState.pDrvPrivate, ErrorSite::BlendState, TranslateBlend);
 }
 
 void DDI_CALL DestroyBlendState(D3D10DDI_HDEVICE, D3D10DDI_HBLENDSTATE hState) {
@@ -123,7 +123,7 @@ void DDI_CALL SetBlendState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HBLENDSTATE hStat
         facts.isAdditive.Set(marks.stateDirty, false, facts.makesRectangles);
         return NoteSent(device, StateGroup::Blend);
     }
-    if (Failed(BeginGraphicsCall(device, kNeed))) return;
+    if (Failed(BeginGraphicsCall(device, kBlendNeed))) return;
 
     std::copy_n(pBlendFactor, facts.blendFactor.size(), facts.blendFactor.begin());
     device.live.sent.Forget(marks.stateDirty, MaskOf(StateGroup::DepthStencil));  // which brings the factor too

@@ -95,7 +95,7 @@ bool WritesStencil(const D3D10_DDI_DEPTH_STENCIL_DESC& given, Reference referenc
     return (given.FrontEnable && writes(given.FrontFace)) || (given.BackEnable && writes(given.BackFace));
 }
 
-HRESULT Translate(Device&, const D3D10_DDI_DEPTH_STENCIL_DESC& given, DepthStencilState& state) {
+HRESULT TranslateDepthStencil(Device&, const D3D10_DDI_DEPTH_STENCIL_DESC& given, DepthStencilState& state) {
     DepthStencilTests tests = TestsOf(given);
     tests.stencilWrite = WritesStencil(given, Reference::Any);
     state.tests = tests.Dwords();
@@ -107,7 +107,7 @@ HRESULT Translate(Device&, const D3D10_DDI_DEPTH_STENCIL_DESC& given, DepthStenc
     return S_OK;
 }
 
-constexpr SpaceNeed kNeed{
+constexpr SpaceNeed kDepthStencilNeed{
     .commands = SizeOf<ColorCalcPointer, DepthStencilTests>,
     .dynamic = kStateAlignment + SizeOf<ColorCalcRecord>,
 };
@@ -117,7 +117,7 @@ constexpr SpaceNeed kNeed{
 void DDI_CALL CreateDepthStencilState(D3D10DDI_HDEVICE hDevice, const D3D10_DDI_DEPTH_STENCIL_DESC* pDepthDesc,
                                       D3D10DDI_HDEPTHSTENCILSTATE hState, RuntimeHandle) {
     CreateStateObject<DepthStencilState>(hDevice, pDepthDesc, hState.pDrvPrivate, ErrorSite::DepthStencilState,
-                                         Translate);
+                                         TranslateDepthStencil);
 }
 
 void DDI_CALL DestroyDepthStencilState(D3D10DDI_HDEVICE, D3D10DDI_HDEPTHSTENCILSTATE hState) {
@@ -128,7 +128,7 @@ void DDI_CALL SetDepthStencilState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HDEPTHSTEN
     Device& device = DeviceFrom(hDevice);
     const DepthStencilState* const state = StateFrom<DepthStencilState>(hState);
     if (!state) return NoteSent(device, StateGroup::DepthStencil);
-    if (Failed(BeginGraphicsCall(device, kNeed))) return;
+    if (Failed(BeginGraphicsCall(device, kDepthStencilNeed))) return;
 
     const HeapSpace colorCalc = device.commands.dynamicHeap.Take(SizeOf<ColorCalcRecord>, kStateAlignment);
     StoreDwords(reinterpret_cast<uint32_t*>(colorCalc.cpu), ColorCalcRecord{device.facts.blendFactor}.Dwords());

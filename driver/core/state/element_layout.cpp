@@ -25,7 +25,7 @@ std::array<ElementComponent, 4> ComponentsOf(const FormatInfo& format) {
     return components;
 }
 
-HRESULT Translate(Device&, const D3D10DDIARG_CREATEELEMENTLAYOUT& given, ElementLayout& layout) {
+HRESULT TranslateLayout(Device&, const D3D10DDIARG_CREATEELEMENTLAYOUT& given, ElementLayout& layout) {
     for (const D3D10DDIARG_INPUT_ELEMENT_DESC& element : std::span(given.pVertexElements, given.NumElements)) {
         const FormatInfo& format = FormatOf(element.Format);
         if (element.InputRegister >= kVertexRegisters || element.InputSlot >= kVertexBufferSlots ||
@@ -45,13 +45,15 @@ HRESULT Translate(Device&, const D3D10DDIARG_CREATEELEMENTLAYOUT& given, Element
     return S_OK;
 }
 
-constexpr SpaceNeed kNeed{.commands = SizeOf<VertexElements> + kVertexRegisters * SizeOf<VertexElement, VfInstancing>};
+constexpr SpaceNeed kLayoutNeed{.commands =
+                                    SizeOf<VertexElements> + kVertexRegisters * SizeOf<VertexElement, VfInstancing>};
 
 }  // namespace
 
 void DDI_CALL CreateElementLayout(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_CREATEELEMENTLAYOUT* pCreateLayout,
                                   D3D10DDI_HELEMENTLAYOUT hLayout, RuntimeHandle) {
-    CreateStateObject<ElementLayout>(hDevice, pCreateLayout, hLayout.pDrvPrivate, ErrorSite::ElementLayout, Translate);
+    CreateStateObject<ElementLayout>(hDevice, pCreateLayout, hLayout.pDrvPrivate, ErrorSite::ElementLayout,
+                                     TranslateLayout);
 }
 
 void DDI_CALL DestroyElementLayout(D3D10DDI_HDEVICE, D3D10DDI_HELEMENTLAYOUT hLayout) {
@@ -62,7 +64,7 @@ void DDI_CALL DestroyElementLayout(D3D10DDI_HDEVICE, D3D10DDI_HELEMENTLAYOUT hLa
 void DDI_CALL IaSetInputLayout(D3D10DDI_HDEVICE hDevice, D3D10DDI_HELEMENTLAYOUT hElementLayout) {
     static constexpr ElementLayout kEmpty;
     Device& device = DeviceFrom(hDevice);
-    if (Failed(BeginGraphicsCall(device, kNeed))) return;
+    if (Failed(BeginGraphicsCall(device, kLayoutNeed))) return;
 
     const ElementLayout* const bound = ElementLayoutFrom(hElementLayout);
     const ElementLayout& layout = bound ? *bound : kEmpty;

@@ -12,7 +12,7 @@ constexpr uint32_t LineWidthOf(const D3D11_1_DDI_RASTERIZER_DESC& given) {
     return given.AntialiasedLineEnable ? kAntialiasedLineWidth : 0;
 }
 
-HRESULT Translate(Device& device, const D3DWDDM2_0DDI_RASTERIZER_DESC& given, RasterizerState& state) {
+HRESULT TranslateRasterizer(Device& device, const D3DWDDM2_0DDI_RASTERIZER_DESC& given, RasterizerState& state) {
     const RasterState raster{
         .depthClip = given.DepthClipEnable != 0,
         .conservative = TakeRequest(device, RequestTarget::Rasterizer) || given.ConservativeRasterizationMode == 1,
@@ -38,13 +38,14 @@ HRESULT Translate(Device& device, const D3DWDDM2_0DDI_RASTERIZER_DESC& given, Ra
     return S_OK;
 }
 
-constexpr SpaceNeed kNeed{.commands = SizeOf<ClipState, SetupState, RasterState>};
+constexpr SpaceNeed kRasterizerNeed{.commands = SizeOf<ClipState, SetupState, RasterState>};
 
 }  // namespace
 
 void DDI_CALL CreateRasterizerState(D3D10DDI_HDEVICE hDevice, const D3DWDDM2_0DDI_RASTERIZER_DESC* pRasterDesc,
                                     D3D10DDI_HRASTERIZERSTATE hState, RuntimeHandle) {
-    CreateStateObject<RasterizerState>(hDevice, pRasterDesc, hState.pDrvPrivate, ErrorSite::RasterizerState, Translate);
+    CreateStateObject<RasterizerState>(hDevice, pRasterDesc, hState.pDrvPrivate, ErrorSite::RasterizerState,
+                                       TranslateRasterizer);
 }
 
 void DDI_CALL DestroyRasterizerState(D3D10DDI_HDEVICE, D3D10DDI_HRASTERIZERSTATE hState) {
@@ -57,7 +58,7 @@ void DDI_CALL SetRasterizerState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRASTERIZERS
     StateMarks& marks = device.marks;
     const RasterizerState* const state = StateFrom<RasterizerState>(hState);
     if (!state) return NoteSent(device, StateGroup::Rasterizer);
-    if (Failed(BeginGraphicsCall(device, kNeed))) return;
+    if (Failed(BeginGraphicsCall(device, kRasterizerNeed))) return;
 
     ClipState::Ready clip = state->clip;
     ClipState::FitShaders(clip, facts.interpolatesLinearly, !facts.choosesSlice,

@@ -68,7 +68,7 @@ HRESULT AddRequested(Device& device, SamplerRecord& record) {
     return request->code == state_request::kSamplerValue ? S_OK : kErrNullArgument;
 }
 
-HRESULT Translate(Device& device, const D3D10_DDI_SAMPLER_DESC& given, SamplerState& sampler) {
+HRESULT TranslateSampler(Device& device, const D3D10_DDI_SAMPLER_DESC& given, SamplerState& sampler) {
     if (std::isnan(given.MipLODBias) || std::isnan(given.MinLOD) || std::isnan(given.MaxLOD)) return E_INVALIDARG;
 
     const bool mirrorsW =
@@ -103,7 +103,7 @@ HRESULT Translate(Device& device, const D3D10_DDI_SAMPLER_DESC& given, SamplerSt
 
 void DDI_CALL CreateSampler(D3D10DDI_HDEVICE hDevice, const D3D10_DDI_SAMPLER_DESC* pSamplerDesc,
                             D3D10DDI_HSAMPLER hSampler, RuntimeHandle) {
-    CreateStateObject<SamplerState>(hDevice, pSamplerDesc, hSampler.pDrvPrivate, ErrorSite::Sampler, Translate);
+    CreateStateObject<SamplerState>(hDevice, pSamplerDesc, hSampler.pDrvPrivate, ErrorSite::Sampler, TranslateSampler);
 }
 
 void DDI_CALL DestroySampler(D3D10DDI_HDEVICE, D3D10DDI_HSAMPLER hSampler) {

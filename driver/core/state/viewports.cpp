@@ -45,7 +45,7 @@ SfClipViewport TransformOf(const D3D10_DDI_VIEWPORT& viewport) {
 }
 
 // The runtime's rectangles end before their right and bottom edge, the hardware's with it.
-ScissorRecord RecordOf(const D3D10_DDI_RECT& rectangle) {
+ScissorRecord ScissorRecordOf(const D3D10_DDI_RECT& rectangle) {
     constexpr ScissorRecord kAll, kNothing{.left = 1, .top = 1, .right = 0, .bottom = 0};
     const auto clamp = [](INT value, uint32_t most) { return std::clamp<INT>(value, 0, static_cast<INT>(most + 1)); };
     const INT left = clamp(rectangle.left, kAll.right), right = clamp(rectangle.right, kAll.right);
@@ -101,7 +101,8 @@ void DDI_CALL SetScissorRects(D3D10DDI_HDEVICE hDevice, UINT count, UINT, const 
     Device& device = DeviceFrom(hDevice);
     if (Failed(BeginGraphicsCall(device, kNeed))) return;
 
-    const uint32_t offset = WriteRecords<ScissorRecord>(device, kStateAlignment, GivenRecords(pRects, count), RecordOf);
+    const uint32_t offset =
+        WriteRecords<ScissorRecord>(device, kStateAlignment, GivenRecords(pRects, count), ScissorRecordOf);
     device.commands.stream.Write(ScissorPointer{offset});
     NoteSent(device, StateGroup::Scissors);
 }

@@ -47,12 +47,12 @@ HRESULT Settle(Device& device, Resource& resource, const PassCommands& commands)
     return hr;
 }
 
-BlockMarks& MarksToChange(Device& device, Resource& resource) {
+BlockMarks& BlockMarksToChange(Device& device, Resource& resource) {
     return resource.auxRecord->blocks.Change(device.commands.journal);
 }
 
 void NoteSettled(Device& device, Resource& resource) {
-    BlockMarks& marks = MarksToChange(device, resource);
+    BlockMarks& marks = BlockMarksToChange(device, resource);
     marks.anyCleared = marks.anyCompressed = false;
 }
 
@@ -105,7 +105,7 @@ HRESULT SettleBlocks(Device& device, Resource& resource) {
 
 HRESULT SettleClearedBlocks(Device& device, Resource& resource) {
     const HRESULT hr = Settle(device, resource, resource.Compresses() ? kSettlingCleared : kSettlingAll);
-    if (Succeeded(hr)) MarksToChange(device, resource).anyCleared = false;
+    if (Succeeded(hr)) BlockMarksToChange(device, resource).anyCleared = false;
     return hr;
 }
 

@@ -50,7 +50,7 @@ void WriteState(Device& device, Resource& resource, const SubresourceIndex& part
                                  MultisampleState{resource.desc.sampleCount}, ClearParams{depth, true});
 }
 
-DepthMarks& MarksToChange(Device& device, Resource& resource) {
+DepthMarks& DepthMarksToChange(Device& device, Resource& resource) {
     return resource.depth->marks.Change(device.commands.journal);
 }
 
@@ -101,7 +101,7 @@ HRESULT ClearDepthBlocks(Device& device, const DepthStencilView& view, const Dep
     for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice) {
         if (const HRESULT hr = BeginGraphicsCall(device, kNeed); Failed(hr)) return hr;
         if (value.clearsDepth) {
-            DepthMarks& marks = MarksToChange(device, resource);
+            DepthMarks& marks = DepthMarksToChange(device, resource);
             marks.clearDepth = value.depth;
             marks.cleared.Set(slice * resource.desc.mipLevels + view.firstMip);
         }
@@ -115,7 +115,7 @@ HRESULT SettleDepthBlocks(Device& device, Resource& resource) {
     for (uint32_t i = 0; cleared.Any() && i < resource.desc.SubresourceCount(); ++i) {
         if (!cleared.Has(i)) continue;
         if (const HRESULT hr = OperateOnWhole(device, resource, i, {.resolveDepth = true}); Failed(hr)) return hr;
-        MarksToChange(device, resource).cleared.Set(i, false);
+        DepthMarksToChange(device, resource).cleared.Set(i, false);
     }
     return S_OK;
 }
@@ -126,7 +126,7 @@ void UpdateHierarchicalDepth(Device& device, Resource& resource) {
     if (Failed(SettleDepthBlocks(device, resource))) return;  // what was written may have been lost with its batch
     for (uint32_t i = 0; i < resource.desc.SubresourceCount(); ++i)
         if (Failed(OperateOnWhole(device, resource, i, {.resolveHierarchical = true}))) return;
-    MarksToChange(device, resource).writtenBeneath = false;
+    DepthMarksToChange(device, resource).writtenBeneath = false;
 }
 
 }  // namespace CORE

@@ -36,7 +36,6 @@ HRESULT CopyDwordsByCommands(Device& device, const BytePlace& to, const BytePlac
 
 // --- by drawing ------------------------------------------------------------------------------------------------------
 
-constexpr PassCommands kCopying{{.wm = {.barycentrics = kPerspectivePixel}}};
 constexpr uint32_t kMostTexels = 16384;  // side by side or below one another
 
 // Rows that follow one another without gaps are one piece of memory.
@@ -46,8 +45,10 @@ public:
         : device_(device),
           to_(to),
           from_(from),
-          pass_(device,
-                {.kernel = kCopyTexelsKernel, .commands = kCopying, .width = kMostTexels, .height = kMostTexels}) {}
+          pass_(device, {.kernel = kCopyTexelsKernel,
+                         .commands = kInterpolatingPass,
+                         .width = kMostTexels,
+                         .height = kMostTexels}) {}
 
     // The next bytes, in texels that both places are aligned for.
     void Copy(uint32_t bytes, uint32_t texelBytes) {

@@ -8,7 +8,6 @@ namespace CORE {
 namespace {
 
 constexpr uint32_t kChannels = 3;
-constexpr PassCommands kTakingApart{{.wm = {.barycentrics = kPerspectivePixel}}};
 
 // The elements of a row that the copy fills, and its first texel there.
 struct Elements {
@@ -46,7 +45,7 @@ HRESULT TakeChannelsApart(Device& device, const CopySide& to, const CopySide& fr
     const PassRectangle rectangle = RectangleOfTexels({first, to.y, end - first, extent.height},
                                                       {texel, from.y, (end - first) * neighbours, extent.height});
     InternalPass pass(device, {.kernel = kSeparateChannelsKernel,
-                               .commands = kTakingApart,
+                               .commands = kInterpolatingPass,
                                .width = end,
                                .height = to.y + extent.height,
                                .constants = constants});

@@ -7,15 +7,12 @@ namespace {
 
 // --- what is drawn -------------------------------------------------------------------------------------------------
 
-constexpr PassCommands kByTexel{{.wm = {.barycentrics = kPerspectivePixel}}};
-constexpr PassCommands kBySample{{.wm = {.barycentrics = kPerspectivePixel}, .pixelExtra = {.perSample = true}}};
-
 struct CopyKernels {
     const BuiltinKernel& byTexel;
     const BuiltinKernel& bySample;  // where the target has more than one in a texel
 };
-constexpr CopyKernels kCopying{kCopyTexelsKernel, kCopySamplesKernel};
-constexpr CopyKernels kJoining{kJoinDepthStencilKernel, kJoinSamplesKernel};
+constexpr CopyKernels kCopyKernels{kCopyTexelsKernel, kCopySamplesKernel};
+constexpr CopyKernels kJoinKernels{kJoinDepthStencilKernel, kJoinSamplesKernel};
 
 // Blocks that the extent touches count whole. The second plane of a format has half the size.
 TexelArea AreaOf(const CopySide& side, uint32_t plane, const CopyExtent& extent) {
@@ -41,12 +38,12 @@ PassRectangle RectangleOfAreas(const CopySide& to, const CopySide& from, const C
 // memory past the caches of targets.
 template <class Surfaces>
 HRESULT Draw(Device& device, const CopySide& to, const PassRectangle& rectangle, uint32_t slices, Surfaces surfaces,
-             const CopyKernels& kernels = kCopying) {
+             const CopyKernels& kernels = kCopyKernels) {
     const ResourceDesc& desc = to.resource.desc;
     const bool bySample = desc.sampleCount > 1;
     InternalPass pass(device,
                       {.kernel = bySample ? kernels.bySample : kernels.byTexel,
-                       .commands = bySample ? kBySample : kByTexel,
+                       .commands = bySample ? kInterpolatingPassOfSamples : kInterpolatingPass,
                        .width = static_cast<uint32_t>(rectangle.right),
                        .height = static_cast<uint32_t>(rectangle.bottom),
                        .samples = desc.sampleCount,
@@ -138,7 +135,7 @@ HRESULT PutTogether(Device& device, const CopySide& to, const CopySide& from, co
         return std::array{Written(device, to, slice, 0, IsWide(to) ? RawTexelsOf(8) : RawTexelsOf(4)),
                           Read(device, from, slice, 0, RawTexelsOf(4)), Read(device, from, slice, 1, RawTexelsOf(1))};
     };
-    return Draw(device, to, rectangle, extent.depth, surfaces, kJoining);
+    return Draw(device, to, rectangle, extent.depth, surfaces, kJoinKernels);
 }
 
 }  // namespace
@@ -174,8 +171,9 @@ HRESULT CopyIntoRows(Device& device, const LinearTexels& rows, const CopySide& f
         SurfaceOfRows(device, rows.memory, rows.offset, rows.pitch, area.width, area.height, format, true),
         Read(device, from, 0, 0, format),
     };
-    InternalPass pass(device,
-                      {.kernel = kCopyTexelsKernel, .commands = kByTexel, .width = area.width, .height = area.height});
+    InternalPass pass(
+        device,
+        {.kernel = kCopyTexelsKernel, .commands = kInterpolatingPass, .width = area.width, .height = area.height});
     pass.SetRectangles({&rectangle, 1});
     pass.Draw(surfaces);
     return pass.Finish();

@@ -16,8 +16,6 @@
 namespace CORE {
 namespace {
 
-constexpr PassCommands kCopying{{.wm = {.barycentrics = kPerspectivePixel}}};
-constexpr PassCommands kCopyingSamples{{.wm = {.barycentrics = kPerspectivePixel}, .pixelExtra = {.perSample = true}}};
 constexpr uint32_t kMostRows = 16384;  // of a surface
 
 enum class Direction : uint8_t { ToTiles, FromTiles };
@@ -79,11 +77,12 @@ private:
         std::array<PassRectangle, InternalPass::kMostRectangles> rectangles;
         for (uint32_t tile = 0; tile < row.count; ++tile) rectangles[tile] = RectangleOf(row, tile, first[0].state);
         const SurfaceState& target = first[IsToTiles() ? 0 : 1].state;
-        InternalPass pass(device_, {.kernel = Kernel(),
-                                    .commands = IsToTiles() && Samples() > 1 ? kCopyingSamples : kCopying,
-                                    .width = target.Get<surface::kWidth>(),
-                                    .height = target.Get<surface::kHeight>(),
-                                    .samples = IsToTiles() ? Samples() : 1});
+        InternalPass pass(device_,
+                          {.kernel = Kernel(),
+                           .commands = IsToTiles() && Samples() > 1 ? kInterpolatingPassOfSamples : kInterpolatingPass,
+                           .width = target.Get<surface::kWidth>(),
+                           .height = target.Get<surface::kHeight>(),
+                           .samples = IsToTiles() ? Samples() : 1});
         pass.SetRectangles(std::span(rectangles).first(row.count));
         for (uint32_t slice = 0; slice < std::min(shape_.depth, depth - firstSlice); ++slice) {
             auto surfaces = surfacesOf(slice);
@@ -146,10 +145,6 @@ HRESULT ForEachRow(Device& device, const TileRegion& region, Copy copy) {
         offset += uint64_t{row->count} * kTileBytes;
     }
     return hr;
-}
-
-HRESULT ResultOfPass(HRESULT hr) {
-    return Failed(hr) ? kReportedFailure : S_OK;
 }
 
 // --- from the application's memory -----------------------------------------------------------------------------------

@@ -6,14 +6,6 @@
 
 namespace CORE {
 
-namespace {
-
-HRESULT ResultOfPass(HRESULT hr) {
-    return Failed(hr) ? kReportedFailure : S_OK;
-}
-
-}  // namespace
-
 HRESULT LinearUploadPass(Device& device, Resource& destination, uint32_t subresource, const D3D10_DDI_BOX& box,
                          const LinearTexels& rows) {
     if (destination.desc.IsBuffer())

@@ -8,6 +8,9 @@ namespace CORE {
 
 // What these copies answer when a pass has failed, which has reported it already.
 inline constexpr HRESULT kReportedFailure = static_cast<HRESULT>(0xA0000001);
+constexpr HRESULT ResultOfPass(HRESULT hr) {
+    return Failed(hr) ? kReportedFailure : S_OK;
+}
 
 // For whoever reports the failure of something that may have led to such a copy.
 inline void ReportOnce(Device& device, HRESULT hr, ErrorSite site) {

@@ -5,7 +5,7 @@
 namespace CORE {
 namespace {
 
-void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
+void PrepareDomain(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
     const auto& program = placed.As<CompiledDomainProgram>();
     const bool hasSecond{program.kernels[1]};
     commands.Write(DomainStage{.program = StageProgramOf(device, placed, program.input),
@@ -15,13 +15,13 @@ void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter co
                                .computeW = program.computesW,
                                .cacheDisable = program.disablesCache || device.info.Has(adapter_info::kNoDomainCache)});
 }
-constexpr auto kUnbound = Join(kUnboundDomainStage);
+constexpr auto kWithoutDomain = Join(kUnboundDomainStage);
 
-void Note(Device&, const CompiledProgram*) {}
-void Fit(const Device&, const CompiledProgram&, VariantWish&) {}
+void NoteDomain(Device&, const CompiledProgram*) {}
+void FitDomain(const Device&, const CompiledProgram&, VariantWish&) {}
 
 }  // namespace
 
-const StageParts kDomainParts = {kUnbound, 1, 4, Prepare, Note, Fit, ThreadsOf};
+const StageParts kDomainParts = {kWithoutDomain, 1, 4, PrepareDomain, NoteDomain, FitDomain, ThreadsOf};
 
 }  // namespace CORE

@@ -7,7 +7,7 @@
 namespace CORE {
 namespace {
 
-void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
+void PrepareGeometry(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
     const auto& program = placed.As<CompiledGeometryProgram>();
     commands.Write(GeometryStage{.program = StageProgramOf(device, placed, program.input),
                                  .output = StageOutputOf(program.output),
@@ -26,20 +26,20 @@ void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter co
                                  .primitiveId = program.includesPrimitiveId,
                                  .discardAdjacency = program.discardsAdjacency});
 }
-constexpr auto kUnbound = Join(kUnboundGeometryStage);
+constexpr auto kWithoutGeometry = Join(kUnboundGeometryStage);
 
-void Note(Device& device, const CompiledProgram* program) {
+void NoteGeometry(Device& device, const CompiledProgram* program) {
     device.facts.makesRectangles = program && static_cast<const CompiledGeometryProgram*>(program)->rectangles;
 }
 
-void Fit(const Device&, const CompiledProgram&, VariantWish&) {}
+void FitGeometry(const Device&, const CompiledProgram&, VariantWish&) {}
 
 // Where the topology stands in the ready commands.
 constexpr uint32_t kTopologyDword = 6;
 
 }  // namespace
 
-const StageParts kGeometryParts = {kUnbound, 1, 4, Prepare, Note, Fit, ThreadsOf};
+const StageParts kGeometryParts = {kWithoutGeometry, 1, 4, PrepareGeometry, NoteGeometry, FitGeometry, ThreadsOf};
 
 bool FitRectangles(const Device& device, PlacedProgram& program) {
     const auto& geometry = program.As<CompiledGeometryProgram>();

@@ -8,7 +8,7 @@
 namespace CORE {
 namespace {
 
-void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
+void PrepareHull(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
     const auto& program = placed.As<CompiledHullProgram>();
     commands.Write(HullStage{.program = StageProgramOf(device, placed, program.input),
                              .dispatchMode = kHullDispatchMode[program.dispatchMode],
@@ -21,16 +21,16 @@ void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter co
                                .output = static_cast<uint32_t>(program.topology),
                                .partitioning = kPartitioning[static_cast<size_t>(program.partitioning)]});
 }
-constexpr auto kUnbound = Join(kUnboundHullStage, Tessellator{});
+constexpr auto kWithoutHull = Join(kUnboundHullStage, Tessellator{});
 
-void Note(Device& device, const CompiledProgram* program) {
+void NoteHull(Device& device, const CompiledProgram* program) {
     const bool matters = program && device.info.Has(adapter_info::kPatchesOfHullShader);
     const uint32_t points = matters ? static_cast<const CompiledHullProgram*>(program)->inputControlPoints : 0;
     device.facts.patchPoints.Set(device.marks.stateDirty, static_cast<uint8_t>(points));
 }
 
 // Finer or coarser tessellation than the application asks for.
-void Fit(const Device& device, const CompiledProgram&, VariantWish& wish) {
+void FitHull(const Device& device, const CompiledProgram&, VariantWish& wish) {
     const uint32_t percent = device.adapter.switches.tessellationPercent;
     if (percent == 0 || percent == 100) return;
     wish.key.tessellationScale = wish.options.tessellationScale = static_cast<float>(percent) / 100;
@@ -38,7 +38,7 @@ void Fit(const Device& device, const CompiledProgram&, VariantWish& wish) {
 
 }  // namespace
 
-const StageParts kHullParts = {kUnbound, 3, 5, Prepare, Note, Fit, ThreadsOf};
+const StageParts kHullParts = {kWithoutHull, 3, 5, PrepareHull, NoteHull, FitHull, ThreadsOf};
 
 bool RepeatsHullStage(const Device& device) {
     return device.shaders.Has(Stage::Hull) && device.info.Has(adapter_info::kForgetsHullStage);

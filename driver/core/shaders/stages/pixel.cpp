@@ -13,7 +13,7 @@ namespace {
 
 // --- commands --------------------------------------------------------------------------------------------------------
 
-uint32_t LastThread(const Device& device, const CompiledProgram& program) {
+uint32_t LastPixelThread(const Device& device, const CompiledProgram& program) {
     if constexpr (kFamily == Family::Kin9) return program.maximumThreads;
     return std::max(device.info.Get(adapter_info::kPixelThreads) / 2, 1u) - 1;
 }
@@ -38,7 +38,7 @@ PixelStage StageOf(const Device& device, const PlacedProgram& placed) {
     const uint32_t widths = KernelWidths(program) & placed.widths;
     return {.kernels = KernelsOf(placed, widths, EntersLate(device) ? program.secondEntry : 0),
             .widths = widths,
-            .lastThread = LastThread(device, program),
+            .lastThread = LastPixelThread(device, program),
             .singleProgramFlow = kSingleProgramFlow[program.programFlow],
             .vectorMask = program.vectorMask,
             .keepDenormals = false,
@@ -85,7 +85,7 @@ AttributeSwizzle SwizzleOf(const CompiledPixelProgram& program) {
     return swizzle;
 }
 
-void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
+void PreparePixel(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
     const auto& program = placed.As<CompiledPixelProgram>();
     commands.Write(StageOf(device, placed), ExtraOf(device, program),
                    WmState{.application = true,
@@ -94,12 +94,12 @@ void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter co
                            .barycentrics = program.barycentricModes},
                    SetupOf(program), SwizzleOf(program));
 }
-constexpr auto kUnbound =
+constexpr auto kWithoutPixel =
     Join(kUnboundPixelStage, kUnboundPixelStageExtra, WmState{}, kUnboundAttributeSetup, kUnboundAttributeSwizzle);
 
 // --- variants --------------------------------------------------------------------------------------------------------
 
-void Note(Device& device, const CompiledProgram* program) {
+void NotePixel(Device& device, const CompiledProgram* program) {
     constexpr uint32_t kModesWithPerspective = 3;
     const auto* const pixel = static_cast<const CompiledPixelProgram*>(program);
     StateMask& stateDirty = device.marks.stateDirty;
@@ -127,7 +127,7 @@ void FitBlending(const Device& device, const CompiledPixelProgram& program, Vari
     }
 }
 
-void Fit(const Device& device, const CompiledProgram& program, VariantWish& wish) {
+void FitPixel(const Device& device, const CompiledProgram& program, VariantWish& wish) {
     const auto& pixel = static_cast<const CompiledPixelProgram&>(program);
     if (pixel.dependsOnRasterizer && device.facts.cull != CullMode::None) {
         wish.key.sampleMode = static_cast<uint16_t>(device.facts.cull.Get());
@@ -141,7 +141,7 @@ void Fit(const Device& device, const CompiledProgram& program, VariantWish& wish
 // Each thread finds its memory by its place in the render core, so that all places count and not just busy ones.
 uint64_t Threads(const Device& device, const CompiledProgram& program) {
     const AdapterInfo& info = device.info;
-    const uint64_t threads = uint64_t{LastThread(device, program)} + 1;
+    const uint64_t threads = uint64_t{LastPixelThread(device, program)} + 1;
     if constexpr (kFamily == Family::Kin11) {
         const auto factors = info.Get(adapter_info::kScratchFactors);
         return threads * std::max(factors[0], 1u) * std::max(factors[1], 1u);
@@ -162,6 +162,6 @@ bool PixelsNeedConstants(const Device& device) {
     return kFamily == Family::Kin9 && device.info.Has(adapter_info::kNoEmptyPixelConstants);
 }
 
-const StageParts kPixelParts = {kUnbound, 1, 4, Prepare, Note, Fit, Threads};
+const StageParts kPixelParts = {kWithoutPixel, 1, 4, PreparePixel, NotePixel, FitPixel, Threads};
 
 }  // namespace CORE

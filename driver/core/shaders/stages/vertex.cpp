@@ -24,7 +24,7 @@ VfComponentPacking PackingOf(const CompiledVertexProgram& program) {
     return {PackElements<4>(fetched)};
 }
 
-void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
+void PrepareVertex(const Device& device, const PlacedProgram& placed, CommandWriter commands) {
     const auto& program = placed.As<CompiledVertexProgram>();
     commands.Write(VertexStage{.program = StageProgramOf(device, placed, program.input),
                                .output = StageOutputOf(program.output),
@@ -33,7 +33,7 @@ void Prepare(const Device& device, const PlacedProgram& placed, CommandWriter co
                                .simd8 = program.lanes8},
                    PackingOf(program), VfSgvs{IdOf(program.vertexId), IdOf(program.instanceId)});
 }
-constexpr auto kUnbound =
+constexpr auto kWithoutVertex =
     Join(VertexStage{.program = {.statistics = true, .urbReadLength = 1}}, VfComponentPacking{}, VfSgvs{});
 
 // One bit for each register that is read.
@@ -46,18 +46,18 @@ uint32_t ReadRegisters(const CompiledVertexProgram& program) {
     return ~(isUnread(0) | isUnread(16) << 16);
 }
 
-void Note(Device& device, const CompiledProgram* program) {
+void NoteVertex(Device& device, const CompiledProgram* program) {
     const uint32_t registers = program ? ReadRegisters(static_cast<const CompiledVertexProgram&>(*program)) : 0;
     device.facts.vertexRegisters.Set(device.marks.stateDirty, registers);
 }
 
-void Fit(const Device& device, const CompiledProgram& program, VariantWish& wish) {
+void FitVertex(const Device& device, const CompiledProgram& program, VariantWish& wish) {
     const bool hasOption = static_cast<const CompiledVertexProgram&>(program).hasVertexOption;
     wish.key.vertexOption = wish.options.vertexOption = hasOption && device.shaders.drawsOneInstance;
 }
 
 }  // namespace
 
-const StageParts kVertexParts = {kUnbound, 1, 4, Prepare, Note, Fit, ThreadsOf};
+const StageParts kVertexParts = {kWithoutVertex, 1, 4, PrepareVertex, NoteVertex, FitVertex, ThreadsOf};
 
 }  // namespace CORE
