@@ -1,4 +1,4 @@
-#include "platform/loaded_modules.h"
+#include "platform/played/loaded_modules.h"
 
 #include "platform/process.h"
 

@@ -3,7 +3,6 @@
 
 #include <filesystem>
 #include <string_view>
-#include <vector>
 
 namespace platform {
 
@@ -12,8 +11,5 @@ std::filesystem::path ModulePathOf(const void* address);
 
 // Whether the process has a module of this file name loaded, its own executable included; letter case is ignored.
 bool IsModuleLoaded(std::string_view fileName);
-
-// Every module that the process has loaded, the executable first.
-std::vector<std::filesystem::path> LoadedModules();
 
 }  // namespace platform

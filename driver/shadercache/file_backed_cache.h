@@ -43,7 +43,8 @@ public:
 
     CacheCounters Statistics() const { return statistics_.Snapshot(); }
 
-    // For tools that look into any cache file, and for tests. Unlike `Open` these change nothing in it, and throw when it is damaged.
+    // For tools that look into any cache file, and for tests. Unlike `Open` these change nothing in it, and throw when
+    // it is damaged.
     void LoadCacheFile(const std::u16string& path);
     bool NextEntry(Key& key, Buffer& shader);  // false once after the last one, then from the first again
 

@@ -2,7 +2,7 @@
 
 #include "companions/surface_layout.h"
 #include "kernel_driver/adapter_fields.h"
-#include "platform/loaded_modules.h"
+#include "platform/played/loaded_modules.h"
 #include "platform/registry.h"
 
 #include <algorithm>

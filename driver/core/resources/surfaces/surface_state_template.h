@@ -31,8 +31,8 @@ struct CopyRectangle {
 inline constexpr uint32_t kMostCopyTexels = 8192 * 16384;
 std::array<CopyRectangle, 3> CopyRectanglesOf(uint32_t texels, uint32_t texelBytes);
 
-// Together they cover a buffer, or the largest mip of a 2D texture; those of size 0 have nothing to cover. No pass needs
-// this yet.
+// Together they cover a buffer, or the largest mip of a 2D texture; those of size 0 have nothing to cover. No pass
+// needs this yet.
 std::array<CopyRectangle, 3> CopyRectanglesOf(const ResourceDesc& desc);
 
 }  // namespace CORE
