@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 #include <stdexcept>
 #include <string>
 #include <utility>
@@ -115,8 +116,11 @@ Device::Device(Adapter& adapter, const DeviceOptions& options)
 }
 
 Device::~Device() {
-    DestroyWhatWaits();
-    while (!objects_.empty()) DestroyObject(objects_.back()->memory.Address());
+    // Half of them wait until the driver lets the runtime catch up for the last time.
+    const size_t waiting = objects_.size() / 2;
+    while (objects_.size() > waiting) DestroyObject(objects_.back()->memory.Address());
+    destroyedLater_.clear();
+    for (const auto& object : objects_ | std::views::reverse) DestroyLater(D3D10DDI_HRESOURCE{object->memory.Address()});
     kernel.catchUp = nullptr;
     DestroyDevice();
     std::string text;

@@ -38,6 +38,11 @@ DeviceEffects::DeviceEffects(const ProfileDevice& device, const Adapter& adapter
 
 DeviceEffects::~DeviceEffects() = default;
 
+void DeviceEffects::Close() {
+    effects_.clear();
+    drawn_.Clear();
+}
+
 bool DeviceEffects::ReplaceSurfaces() const {
     return std::ranges::any_of(effects_, [](const Entry& entry) { return entry.effect->ReplacesSurfaces(); });
 }

@@ -20,6 +20,9 @@ public:
     DeviceEffects(const ProfileDevice& device, const Adapter& adapter);
     ~DeviceEffects();
 
+    // While the next layer's device is still there. It may have the runtime destroy surfaces when it goes itself.
+    void Close();
+
     // --- surfaces --------------------------------------------------------------------------------------------------
 
     // Makes of what the application creates what the effects need. False if that is the same.

@@ -27,7 +27,7 @@ void ProfileDevice::Close() {
     const LibraryHook hook = profileHooks.OfDeviceFunction(PlaceOf(&D3D11DDI_DEVICEFUNCS::pfnDestroyDevice));
     if (hook && profile.Has(Feature::ProfileLibrary)) hook(hDevice);
     trims.reset();
-    effects.reset();
+    if (effects) effects->Close();
 }
 
 bool ProfileDevice::HearOf(HRESULT hr) {

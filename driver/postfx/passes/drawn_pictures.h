@@ -28,6 +28,7 @@ public:
 
     void Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface);
     void Forget(D3D10DDI_HRESOURCE surface) { pictures_.Take(surface); }
+    void Clear() { pictures_.Clear(); }
 
     // For whoever is about to change the surface. False if nobody may: the picture can't be kept, or the display still
     // has it, with all that was done to it.

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr UINT kWidth = 40, kHeight = 24;
+constexpr UINT kWidth = 24, kHeight = 16;
 using Texels = std::vector<uint32_t>;
 
 struct Effects {
