@@ -39,6 +39,10 @@ struct CoreServices {
     // How many bytes it takes for a buffer that has been mapped; 0 for what can't be refilled, as others know it by its
     // memory. Nobody else may be calling the device.
     uint32_t (*refilledBytes)(D3D10DDI_HRESOURCE hResource);
+
+    // Has a whole texture copied before either of the two is used again, whatever becomes of batches and predicates.
+    // False if that can't wait.
+    bool (*letCopyWait)(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc);
 };
 
 namespace kin9 {

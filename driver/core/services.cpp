@@ -6,9 +6,12 @@
 #include "driver/core/extensions/extensions.h"
 #include "driver/core/extensions/request_record.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/passes/copies/waiting_copies.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/cpu_access/cpu_writes.h"
 #include "driver/core/shaders/shader_object.h"
+
+#include <new>
 
 namespace CORE {
 namespace {
@@ -98,6 +101,16 @@ uint32_t RefilledBytes(D3D10DDI_HRESOURCE hResource) {
     return buffer && buffer->ring.capacity != 0 && buffer->main.cpuAddress ? buffer->desc.ByteSize() : 0;
 }
 
+bool LetCopyWait(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc) {
+    Device& device = DeviceFrom(hDevice);
+    ReplayRecordedCalls(device);
+    try {
+        return LetCopyWait(device, *ResourceFrom(hDst), *ResourceFrom(hSrc));
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+}
+
 }  // namespace
 
 const CoreServices kCoreServices = {
@@ -113,6 +126,7 @@ const CoreServices kCoreServices = {
     .refusedBatches = RefusedBatches,
     .refill = Refill,
     .refilledBytes = RefilledBytes,
+    .letCopyWait = LetCopyWait,
 };
 
 }  // namespace CORE

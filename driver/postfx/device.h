@@ -7,12 +7,18 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
+#include <utility>
 
 namespace postfx {
+
+// Has a whole texture copied before either of the two is used again. False if that can't wait.
+using CopyLater = bool (*)(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc);
 
 struct NextLayer {
     const D3D11DDI_DEVICEFUNCS& functions;  // alive: entries change
     const DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions;
+    const CopyLater& copyLater;
     D3D10DDI_HDEVICE hDevice;
     BoundState bound{};
     std::array<UINT, kDeviceFunctionCount> ends{};  // by the function that binds: behind the last slot that was bound
@@ -51,15 +57,6 @@ private:
     NextLayer& layer_;
 };
 
-struct Device : NextLayer {
-    Device(const D3D11DDI_DEVICEFUNCS& next, const DXGI_DDI_BASE_FUNCTIONS& nextDxgi, D3D10DDI_HDEVICE handle)
-        : NextLayer{next, nextDxgi, handle} {}
-    Device(const Device&) = delete;
-
-#define DEVICE_FUNCTION(slot, name, ...) DeviceCall<slot, decltype(D3D11DDI_DEVICEFUNCS::pfn##name)> name{*this};
-#include "ddi/device_functions.def"
-};
-
 // While this lives, errors that this thread causes are an effect's own. They end there: the application has done
 // nothing wrong, and gets its picture as it is.
 class OwnErrors {
@@ -76,14 +73,39 @@ public:
         if (!current_) return false;
         current_->haveCome_ = true;
         if (current_->last_) *current_->last_ = hr;
-        return hr != D3DDDIERR_DEVICEREMOVED;
+        if (hr == D3DDDIERR_DEVICEREMOVED) return false;
+        lastKept_ = hr;
+        return true;
     }
+
+    // For whoever finds that it was more than an effect's.
+    static HRESULT TakeLast() { return std::exchange(lastKept_, S_OK); }
 
 private:
     static thread_local OwnErrors* current_;
+    static thread_local HRESULT lastKept_;
     OwnErrors* const outer_;
     HRESULT* const last_;
     bool haveCome_ = false;
+};
+
+struct Device : NextLayer {
+    Device(const D3D11DDI_DEVICEFUNCS& next, const DXGI_DDI_BASE_FUNCTIONS& nextDxgi, const CopyLater& copy,
+           D3D10DDI_HDEVICE handle)
+        : NextLayer{next, nextDxgi, copy, handle} {}
+    Device(const Device&) = delete;
+
+#define DEVICE_FUNCTION(slot, name, ...) DeviceCall<slot, decltype(D3D11DDI_DEVICEFUNCS::pfn##name)> name{*this};
+#include "ddi/device_functions.def"
+
+    // Calls may wait in a queue, and dispatches until other work comes. This has the core carry out all of them, so
+    // that it may be asked about them, and has reported what failed.
+    void CatchUp() const {
+        ResourceIsStagingBusy({});
+    }
+
+    // On any thread.
+    std::atomic<bool> haveErrorsCome = false;
 };
 
 }  // namespace postfx

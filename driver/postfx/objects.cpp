@@ -5,6 +5,7 @@
 namespace postfx {
 
 thread_local OwnErrors* OwnErrors::current_ = nullptr;
+thread_local HRESULT OwnErrors::lastKept_ = S_OK;
 
 template <class Handle, class Creator>
 Handle Objects::Make(SIZE_T bytes, Creator create, void (*destroy)(const Device&, void*)) {

@@ -120,7 +120,8 @@ Device::~Device() {
     const size_t waiting = objects_.size() / 2;
     while (objects_.size() > waiting) DestroyObject(objects_.back()->memory.Address());
     destroyedLater_.clear();
-    for (const auto& object : objects_ | std::views::reverse) DestroyLater(D3D10DDI_HRESOURCE{object->memory.Address()});
+    for (const auto& object : objects_ | std::views::reverse)
+        DestroyLater(D3D10DDI_HRESOURCE{object->memory.Address()});
     kernel.catchUp = nullptr;
     DestroyDevice();
     std::string text;

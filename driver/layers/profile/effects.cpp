@@ -24,7 +24,7 @@ void DeviceEffects::AddInPlace(Arguments... arguments) {
 }
 
 DeviceEffects::DeviceEffects(const ProfileDevice& device, const Adapter& adapter)
-    : device_(device), next_(device.next, device.nextDxgi, device.hDevice) {
+    : device_(device), next_(device.next, device.nextDxgi, device.core.letCopyWait, device.hDevice) {
     const ApplicationSettings& settings = adapter.settings.application;
     const Profile& profile = device.profile;
     if (profile.Has(Feature::AntiAliasing)) AddInPlace<postfx::AntiAliasing>();
@@ -108,28 +108,44 @@ void DeviceEffects::SkipOnce(D3D10DDI_HRESOURCE surface) {
 // --- turns ---------------------------------------------------------------------------------------------------------
 
 DeviceEffects::Turn::Turn(DeviceEffects& effects) : predicateOff_(effects.device_), effects_(effects) {
-    effects.refusedBefore_ = effects.device_.refusedBatches(effects.device_.hDevice);
+    effects.next_.CatchUp();
+    effects.refusedBefore_ = effects.device_.core.refusedBatches(effects.device_.hDevice);
+    OwnErrors::TakeLast();
     effects.haveTurn_ = true;
 }
 
 DeviceEffects::Turn::~Turn() {
     effects_.haveTurn_ = false;
+    effects_.ReportLoss();
     effects_.SendApplicationState();
+}
+
+bool DeviceEffects::HasLostBatch() const {
+    return device_.core.refusedBatches(device_.hDevice) != refusedBefore_;
+}
+
+// The batch that an effect found full may have held all that the application has drawn.
+void DeviceEffects::ReportLoss() const {
+    const HRESULT hr = OwnErrors::TakeLast();
+    if (Failed(hr) && HasLostBatch() && device_.HearOf(hr))
+        device_.runtime.coreLayer.pfnSetErrorCb(device_.hRTCoreLayer, hr);
 }
 
 D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
     if (entry.isOff) return showing.surface;
     const OwnErrors errors;
+    next_.haveErrorsCome = false;
     atWork_ = entry.effect.get();
-    D3D10DDI_HRESOURCE shown;
+    D3D10DDI_HRESOURCE shown = showing.surface;
     try {
         shown = entry.effect->Run(showing);
     } catch (const std::bad_alloc&) {
         entry.isOff = true;
     }
+    next_.CatchUp();
     atWork_ = nullptr;
-    entry.isOff |= errors.HaveCome();
-    return entry.isOff ? showing.surface : shown;
+    entry.isOff |= errors.HaveCome() && !HasLostBatch();
+    return next_.haveErrorsCome ? showing.surface : shown;
 }
 
 D3D10DDI_HRESOURCE DeviceEffects::Turn::Show(const Showing& showing) {
@@ -146,7 +162,8 @@ void DeviceEffects::Turn::Process(D3D10DDI_HRESOURCE surface) {
 void DeviceEffects::EndShowing(bool isFlipped) {
     if (!drawn_.HaveChanged()) return;
     const PredicateOff predicateOff(device_);
-    if (device_.refusedBatches(device_.hDevice) != refusedBefore_)
+    next_.CatchUp();
+    if (HasLostBatch())
         drawn_.ForgetChanges();
     else
         isFlipped ? drawn_.LeaveToDisplay() : drawn_.GiveBack();

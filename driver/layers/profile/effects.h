@@ -59,6 +59,8 @@ public:
     void EndShowing(bool isFlipped);
     void EndPresent(bool isFlipped);
 
+    void NoteError() { next_.haveErrorsCome = true; }
+
     bool HaveTurn() const { return haveTurn_; }
     template <uint32_t slot>
     void SendState(UINT start, UINT count) {
@@ -89,6 +91,8 @@ private:
     void AddInPlace(Arguments... arguments);
     void ForEach(auto work);
     D3D10DDI_HRESOURCE Run(Entry& entry, const postfx::Showing& showing);
+    bool HasLostBatch() const;
+    void ReportLoss() const;
     bool AddSamples(D3D11DDIARG_CREATERESOURCE& creation) const;
     void SendApplicationState();
 

@@ -15,9 +15,7 @@ void ProfileDevice::Open(Adapter& adapter) {
                  next.pfnCalcPrivateShaderResourceViewSize(hDevice, nullptr),
                  next.pfnCalcPrivateRenderTargetViewSize(hDevice, nullptr),
                  next.pfnCalcPrivateShaderSize(hDevice, nullptr, nullptr)};
-    const CoreServices& core = CoreServicesOf(adapter.info.RenderCoreFamily());
-    mayShareShader = core.mayShareShader;
-    refusedBatches = core.refusedBatches;
+    core = CoreServicesOf(adapter.info.RenderCoreFamily());
     if (profile.Has(Feature::TrimSimulation)) trims.emplace(hDevice, nextDxgi);
     if (adapter.libraryProfile) JoinLibrary(*this, adapter);
     if (ForEffects::IsWanted(profile)) effects = std::make_unique<DeviceEffects>(*this, adapter);
@@ -30,7 +28,8 @@ void ProfileDevice::Close() {
     if (effects) effects->Close();
 }
 
-bool ProfileDevice::HearOf(HRESULT hr) {
+bool ProfileDevice::HearOf(HRESULT hr) const {
+    if (effects) effects->NoteError();
     if (postfx::OwnErrors::Keep(hr)) return false;
     const LibraryHook hook = profileHooks.coreLayer[0];
     if (hook && profile.Has(Feature::ProfileLibrary)) hook(hDevice.pDrvPrivate, hr);

@@ -4,6 +4,7 @@
 #include "driver/adapter/adapter.h"
 #include "driver/applications/profile.h"
 #include "driver/applications/shader_values.h"
+#include "driver/core/core_interface.h"
 #include "driver/layers/base/layer_device.h"
 #include "driver/layers/profile/effects.h"
 #include "driver/layers/profile/predicate.h"
@@ -37,7 +38,7 @@ struct ProfileDevice : LayerDevice {
 
     void Open(Adapter& adapter);
     void Close();
-    bool HearOf(HRESULT);
+    bool HearOf(HRESULT) const;
     void HearOfMove(D3D11DDI_DEVICEFUNCS* newPlace);
     void HearOfSubObject(UINT id);
 
@@ -46,8 +47,7 @@ struct ProfileDevice : LayerDevice {
     ShaderValues shaderValues;
     NextBytes nextBytes{};
     SharedShaders sharedShaders;
-    bool (*mayShareShader)(D3D10DDI_HDEVICE, D3D10DDI_HSHADER) = nullptr;  // the core's answers
-    uint32_t (*refusedBatches)(D3D10DDI_HDEVICE) = nullptr;
+    CoreServices core{};
     Predicate predicate{};  // known if there are effects or held copies
     HeldCopies copies;
     std::unique_ptr<DeviceEffects> effects;

@@ -11,7 +11,7 @@ std::string Sharpen(SharpenedStore store) {
         cs_5_0
         dcl_constantbuffer cb0[1], immediateIndexed
         dcl_resource_texture2d (float,float,float,float) t0
-        dcl_uav_typed_texture2d (float,float,float,float) u1
+        dcl_uav_typed_texture2d (float,float,float,float) u0
         dcl_input vThreadID.xy
         dcl_thread_group 32, 32, 1
 
@@ -48,22 +48,7 @@ std::string Sharpen(SharpenedStore store) {
         text.append("iadd at.xy, pixel.xyxx, ").append(step).append(kAddNeighbour);
     text += kWeigh;
     if (store == SharpenedStore::Srgb) text += kEncodeSrgb;
-    return text.append("store_uav_typed u1.xyzw, pixel, color\nret\n");
-}
-
-std::string CopyBack() {
-    return R"(
-        cs_5_0
-        dcl_resource_texture2d (float,float,float,float) t1
-        dcl_uav_typed_texture2d (float,float,float,float) u0
-        dcl_input vThreadID.xy
-        dcl_thread_group 32, 32, 1
-        mov pixel.xy, vThreadID.xyxx
-        mov pixel.zw, l(0)
-        ld color, pixel, t1
-        store_uav_typed u0.xyzw, pixel, color
-        ret
-    )";
+    return text.append("store_uav_typed u0.xyzw, pixel, color\nret\n");
 }
 
 }  // namespace postfx

@@ -10,10 +10,7 @@ inline constexpr uint32_t kSharpeningPixelsPerGroup = 32;
 
 enum class SharpenedStore : uint8_t { Plain, Srgb };
 
-// From t0 into u1. The first constant is the strength, from 0 to 1.
+// From t0 into u0. The first constant is the strength, from 0 to 1.
 std::string Sharpen(SharpenedStore store);
-
-// From t1 into u0.
-std::string CopyBack();
 
 }  // namespace postfx

@@ -19,9 +19,9 @@ bool DrawnPictures::Keep(D3D10DDI_HRESOURCE surface) {
     DrawnPicture* const picture = pictures_.Find(surface);
     if (!picture || !picture->objects.AreComplete() || picture->state == State::OnDisplay) return false;
     if (picture->state == State::Changed) return true;
-    const OwnErrors errors;
     device_.ResourceCopy(picture->kept, surface);
-    if (errors.HaveCome()) return false;
+    device_.CatchUp();
+    if (device_.haveErrorsCome) return false;
     picture->state = State::Changed;
     picture->surface = surface;
     picture->EnterBefore(changed_);
@@ -30,7 +30,9 @@ bool DrawnPictures::Keep(D3D10DDI_HRESOURCE surface) {
 
 void DrawnPictures::GiveBack(DrawnPicture& picture) {
     picture.state = State::Drawn;
-    device_.ResourceCopy(picture.surface, picture.kept);
+    device_.CatchUp();
+    if (!device_.copyLater(device_.hDevice, picture.surface, picture.kept))
+        device_.ResourceCopy(picture.surface, picture.kept);
 }
 
 void DrawnPictures::EndChanges(auto end) {

@@ -26,6 +26,7 @@ bool Describe(const Device& device, const D3D11DDIARG_CREATERESOURCE& creation, 
     const bool isPlain = size.PhysicalWidth == size.TexelWidth && size.PhysicalHeight == size.TexelHeight &&
                          creation.ResourceDimension == D3D10DDIRESOURCE_TEXTURE2D;
     if (!isPlain) return false;
+    described.texture = surface;
     described.width = size.TexelWidth;
     described.height = size.TexelHeight;
     described.format = creation.Format;
@@ -68,7 +69,7 @@ WorkTexture MakeTexture(Objects& objects, UINT width, UINT height, DXGI_FORMAT f
                                    .SampleDesc = {1, 0},
                                    .MipLevels = 1,
                                    .ArraySize = 1});
-    return {ReadSlice(objects, texture, viewedAs, 0), WriteSlice(objects, texture, viewedAs, 0)};
+    return {texture, WriteSlice(objects, texture, viewedAs, 0)};
 }
 
 D3D11DDI_HUNORDEREDACCESSVIEW MakeStructuredBuffer(Objects& objects, UINT elements, UINT stride) {

@@ -32,6 +32,7 @@ struct InPlaceSurface {
         D3D11DDI_HUNORDEREDACCESSVIEW write;
     };
 
+    D3D10DDI_HRESOURCE texture{};
     UINT width = 0, height = 0;
     DXGI_FORMAT format = DXGI_FORMAT_UNKNOWN;
     std::vector<Slice> slices;
@@ -95,7 +96,7 @@ DXGI_FORMAT WrittenFormat(const Device& device, DXGI_FORMAT format);
 // --- workspaces ----------------------------------------------------------------------------------------------------
 
 struct WorkTexture {
-    D3D10DDI_HSHADERRESOURCEVIEW read{};
+    D3D10DDI_HRESOURCE texture{};
     D3D11DDI_HUNORDEREDACCESSVIEW write{};
 };
 WorkTexture MakeTexture(Objects& objects, UINT width, UINT height, DXGI_FORMAT format, DXGI_FORMAT viewedAs);

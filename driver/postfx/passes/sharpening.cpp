@@ -17,30 +17,27 @@ Sharpening::Sharpening(Device& device, DrawnPictures& drawn, uint32_t percent)
       objects_(device),
       strength_(MakeConstants(objects_, percent)),
       sharpen_(objects_.CreateComputeShader(Sharpen(SharpenedStore::Plain))),
-      sharpenSrgb_(objects_.CreateComputeShader(Sharpen(SharpenedStore::Srgb))),
-      copyBack_(objects_.CreateComputeShader(CopyBack())) {}
+      sharpenSrgb_(objects_.CreateComputeShader(Sharpen(SharpenedStore::Srgb))) {}
 
 bool Sharpening::MakeWorkspace(SharpenedSurface& surface) {
     const DXGI_FORMAT written = WrittenFormat(device_, surface.format);
     if (written == DXGI_FORMAT_R32_UINT) return false;  // the shaders store colours only
-    surface.copy = MakeTexture(surface.objects, surface.width, surface.height, surface.format, written);
+    surface.sharpened = MakeTexture(surface.objects, surface.width, surface.height, surface.format, written);
     return true;
 }
 
 void Sharpening::Process(SharpenedSurface& surface) {
     const auto groups = [](UINT size) { return (size + kSharpeningPixelsPerGroup - 1) / kSharpeningPixelsPerGroup; };
-    const auto dispatch = [&](D3D10DDI_HSHADER shader, std::array<D3D10DDI_HSHADERRESOURCEVIEW, 2> read,
-                              std::array<D3D11DDI_HUNORDEREDACCESSVIEW, 2> written) {
-        constexpr std::array<UINT, 2> kCounts{};
-        device_.CsSetShaderResources(0, read.size(), read.data());
-        device_.CsSetUnorderedAccessViews(0, written.size(), written.data(), kCounts.data());
-        device_.CsSetShader(shader);
-        device_.Dispatch(groups(surface.width), groups(surface.height), 1);
-    };
+    constexpr UINT kCount = 0;
     device_.CsSetConstantBuffers(0, 1, &strength_, nullptr, nullptr);
-    for (const auto& [read, write] : surface.slices) {
-        dispatch(IsSrgb(surface.format) ? sharpenSrgb_ : sharpen_, {read, {}}, {{{}, surface.copy.write}});
-        dispatch(copyBack_, {{{}, surface.copy.read}}, {write, {}});
+    device_.CsSetUnorderedAccessViews(0, 1, &surface.sharpened.write, &kCount);
+    device_.CsSetShader(IsSrgb(surface.format) ? sharpenSrgb_ : sharpen_);
+    for (UINT slice = 0; slice < surface.slices.size(); ++slice) {
+        device_.CsSetShaderResources(0, 1, &surface.slices[slice].read);
+        device_.Dispatch(groups(surface.width), groups(surface.height), 1);
+        device_.CatchUp();
+        if (device_.haveErrorsCome) return;  // there may be nothing to copy
+        device_.ResourceCopyRegion(surface.texture, slice, 0, 0, 0, surface.sharpened.texture, 0, nullptr, 0);
     }
 }
 

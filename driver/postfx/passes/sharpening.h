@@ -8,7 +8,7 @@ namespace postfx {
 struct SharpenedSurface : InPlaceSurface {
     using InPlaceSurface::InPlaceSurface;
 
-    WorkTexture copy;
+    WorkTexture sharpened;
 };
 
 class Sharpening : public InPlaceEffectOn<SharpenedSurface> {
@@ -24,7 +24,7 @@ private:
 
     Objects objects_;
     const D3D10DDI_HRESOURCE strength_;
-    const D3D10DDI_HSHADER sharpen_, sharpenSrgb_, copyBack_;
+    const D3D10DDI_HSHADER sharpen_, sharpenSrgb_;
 };
 
 }  // namespace postfx

@@ -26,12 +26,21 @@ class Application {
 public:
     Application(const AdapterInfo& info, UINT buffers)
         : adapter_(info), chain_(device_, kWidth, kHeight, DXGI_FORMAT_R8G8B8A8_UNORM, buffers) {
-        std::mt19937 random(1);
-        std::ranges::generate(drawn_, [&] { return random() | 0xFF000000; });
         for (UINT i = 0; i < buffers; ++i) {
-            device_.Update(chain_.BackBuffer(), drawn_.data(), kWidth * 4);
+            Draw(1);
             if (buffers > 1) device_.Rotate(chain_.Buffers());
         }
+    }
+
+    void Draw(uint32_t picture) {
+        drawn_ = PictureOf(picture);
+        device_.Update(chain_.BackBuffer(), drawn_.data(), kWidth * 4);
+    }
+    static Texels PictureOf(uint32_t number) {
+        std::mt19937 random(number);
+        Texels texels(kWidth * kHeight);
+        std::ranges::generate(texels, [&] { return random() | 0xFF000000; });
+        return texels;
     }
 
     Texels Blit() { return Present(0); }
@@ -49,13 +58,20 @@ public:
 
     // What it finds in all of its buffers, the shown ones too.
     void ExpectDrawn() {
-        for (const D3D10DDI_HRESOURCE buffer : chain_.Buffers()) {
-            device_.ResourceCopy(copy_, buffer);
-            const ByteVector found = ReadMapped(device_, copy_, {kWidth * 4, kHeight});
-            EXPECT_EQ(std::memcmp(found.data(), drawn_.data(), found.size()), 0);
-        }
+        for (const D3D10DDI_HRESOURCE buffer : chain_.Buffers()) EXPECT_EQ(Find(buffer), drawn_);
     }
+    Texels Find(D3D10DDI_HRESOURCE buffer) {
+        device_.ResourceCopy(copy_, buffer);
+        const ByteVector bytes = ReadMapped(device_, copy_, {kWidth * 4, kHeight});
+        Texels texels(kWidth * kHeight);
+        std::memcpy(texels.data(), bytes.data(), bytes.size());
+        return texels;
+    }
+    Texels FindBackBuffer() { return Find(chain_.BackBuffer()); }
     const Texels& Drawn() const { return drawn_; }
+
+    std::vector<HRESULT> TakeErrors() { return device_.TakeErrors(); }
+    host::Kernel& Kernel() { return adapter_.kernel; }
 
 private:
     Texels Present(UINT flags) {
@@ -71,7 +87,7 @@ private:
         device_.Create(host::Texture{.width = kWidth, .height = kHeight, .bind = kSampled, .misc = kResourceMisc2000});
     const D3D10DDI_HRESOURCE copy_ =
         device_.Create(host::Texture{.width = kWidth, .height = kHeight, .usage = kStaging});
-    Texels drawn_ = Texels(kWidth * kHeight);
+    Texels drawn_;
 };
 
 struct Way {
@@ -102,6 +118,35 @@ TEST_P(DrawnPictures, StayAsTheyAreHoweverOftenTheyAreShown) {
             EXPECT_EQ(first == application.Drawn(), isOnlyFiltered && way.buffers == 1);
             for (int times = 1; times < 20; ++times) ASSERT_EQ((application.*way.show)(), first) << times;
             application.ExpectDrawn();
+        }
+    }
+}
+
+// Whatever fails on the way to the display: the application hears of it where it has lost something.
+TEST_P(DrawnPictures, AreNeverLostInSilence) {
+    constexpr host::PictureSettings kSettings[] = {{.antiAliasing = 1}, {.sharpens = 1, .percent = 50}};
+    for (const host::PictureSettings& settings : kSettings) {
+        const host::ControlPanel panel(settings);
+        for (const uint64_t memory : {512 << 20, 1 << 16}) {  // batches end early where there is little
+            AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+            info.Set(adapter_info::kLocalMemorySize, memory);
+            Texels second;
+            for (uint32_t nth = 0, unused = 0; unused == 0 && !HasFailure(); ++nth) {
+                SCOPED_TRACE(testing::Message() << "anti-aliasing " << settings.antiAliasing << ", memory " << memory
+                                                << ", call " << nth << " fails");
+                Application application(info, 1);
+                const Texels before = application.Drawn(), beforeShown = application.Blit();
+                application.Draw(2);
+                if (nth != 0) application.Kernel().FailAnyCall(nth, E_OUTOFMEMORY);
+                const Texels shown = application.Blit();
+                unused = application.Kernel().CancelFailures();
+                const bool isLost = !application.TakeErrors().empty();
+                if (nth == 0) second = shown;
+                const Texels found = application.FindBackBuffer();
+                EXPECT_TRUE(found == application.Drawn() || (isLost && found == before));
+                EXPECT_TRUE(shown == second || shown == application.Drawn() ||
+                            (isLost && (shown == before || shown == beforeShown)));
+            }
         }
     }
 }

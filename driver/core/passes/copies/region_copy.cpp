@@ -226,7 +226,9 @@ HRESULT CopyResource(Device& device, Resource& to, Resource& from) {
 void DDI_CALL ResourceCopy(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc) {
     Resource *const to = ResourceFrom(hDst), *const from = ResourceFrom(hSrc);
     Device& device = DeviceFrom(hDevice);
-    if (to && from && !LetCopyWait(device, *to, *from)) CopyResource(device, *to, *from);
+    if (!to || !from) return;
+    const bool waits = IsWorthWaiting(device, *to, *from) && LetCopyWait(device, *to, *from);
+    if (!waits) CopyResource(device, *to, *from);
 }
 
 void DDI_CALL ResourceCopyRegion(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, UINT dstSubresource, UINT dstX,

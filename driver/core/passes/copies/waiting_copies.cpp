@@ -8,7 +8,7 @@
 namespace CORE {
 namespace {
 
-bool MayAwaitCopies(const Device& device, const Resource& resource) {
+bool MayAwaitCopies(const Resource& resource) {
     constexpr uint32_t kNeverMisc = D3D10_DDI_RESOURCE_MISC_SHARED | D3D11_DDI_RESOURCE_MISC_DRAWINDIRECT_ARGS |
                                     D3D11_1DDI_RESOURCE_MISC_RESTRICTED_CONTENT | D3DWDDM1_3DDI_RESOURCE_MISC_TILED |
                                     D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
@@ -17,26 +17,28 @@ bool MayAwaitCopies(const Device& device, const Resource& resource) {
     constexpr uint32_t kBinds = D3D10_DDI_BIND_SHADER_RESOURCE | D3D10_DDI_BIND_RENDER_TARGET |
                                 D3D10_DDI_BIND_DEPTH_STENCIL | D3D11_DDI_BIND_UNORDERED_ACCESS;
     const ResourceDesc& desc = resource.desc;
-    return products::kHoldCopies.Has(device.traits.productFamily) && !desc.Has(kNeverMisc) &&
-           !desc.Binds(kNeverBinds) && desc.Binds(kBinds) && resource.mappedSubresources == 0 &&
-           !HasOwnMemory(resource);
+    return !desc.Has(kNeverMisc) && !desc.Binds(kNeverBinds) && desc.Binds(kBinds) &&
+           resource.mappedSubresources == 0 && !HasOwnMemory(resource);
 }
 
 // Only a copy that replaces everything makes the one before it superfluous.
-bool MayWait(const Device& device, const Resource& to, const Resource& from) {
-    const bool isStaging = to.desc.usage == D3D10_DDI_USAGE_STAGING || from.desc.usage == D3D10_DDI_USAGE_STAGING;
+bool MayWait(const Resource& to, const Resource& from) {
     const auto shapeOf = [](const ResourceDesc& desc) {
         return std::tuple(desc.mip0.TexelWidth, desc.mip0.TexelHeight, desc.mip0.TexelDepth, desc.mipLevels,
                           desc.arraySize);
     };
-    return isStaging && !device.predicationEnabled && shapeOf(to.desc) == shapeOf(from.desc) &&
-           MayAwaitCopies(device, to) && MayAwaitCopies(device, from);
+    return &to != &from && shapeOf(to.desc) == shapeOf(from.desc) && MayAwaitCopies(to) && MayAwaitCopies(from);
 }
 
 }  // namespace
 
+bool IsWorthWaiting(const Device& device, const Resource& to, const Resource& from) {
+    const bool isStaging = to.desc.usage == D3D10_DDI_USAGE_STAGING || from.desc.usage == D3D10_DDI_USAGE_STAGING;
+    return isStaging && !device.predicationEnabled && products::kHoldCopies.Has(device.traits.productFamily);
+}
+
 bool LetCopyWait(Device& device, Resource& to, Resource& from) {
-    if (&to == &from || !MayWait(device, to, from)) return false;
+    if (!MayWait(to, from)) return false;
     const auto copy = [&to, &from](Device& user) { return CopyResource(user, to, from); };
     const auto waiting = std::make_shared<WaitingCopy>(copy, to);  // nothing has changed yet if there is no heap
     const std::shared_ptr<WaitingCopy> earlier = to.waitingCopy;

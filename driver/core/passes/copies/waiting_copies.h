@@ -1,12 +1,16 @@
-// Copies between whole textures and staging resources may wait until somebody looks, where the adapter gains from it:
-// the next copy to the same place takes their turn.
+// Copies of whole textures may wait until somebody looks at either of them. One that the kernel driver refuses waits
+// again.
 #pragma once
 
 #include "driver/core/resources/resource.h"
 
 namespace CORE {
 
-// False: the copy has to be made now.
+// Of an application's copy: with staging resources, where the adapter gains from it, the next copy to the same place
+// often makes it superfluous.
+bool IsWorthWaiting(const Device& device, const Resource& to, const Resource& from);
+
+// False: the copy has to be made now. No predicate holds for it.
 bool LetCopyWait(Device& device, Resource& to, Resource& from);
 
 }  // namespace CORE

@@ -76,7 +76,7 @@ struct SharesShader : ForSharedShaders {
             next(code, shader.handle, hRTShader, signatures...);
         };
         try {
-            LinkOf(hShader) = next.device.mayShareShader(next.device.hDevice, {})
+            LinkOf(hShader) = next.device.core.mayShareShader(next.device.hDevice, {})
                                   ? Share(next.device, ShaderIdentity(code, signatures...), create).release()
                                   : MakeAlone(next.device, create).release();
         } catch (const std::bad_alloc&) {
@@ -86,7 +86,7 @@ struct SharesShader : ForSharedShaders {
 
 private:
     static bool HasFailed(const ProfileDevice& device, const SharedShader& shader) {
-        return !device.mayShareShader(device.hDevice, shader.handle);
+        return !device.core.mayShareShader(device.hDevice, shader.handle);
     }
 
     static UseOfShader MakeAlone(ProfileDevice& device, const auto& create) {

@@ -85,7 +85,7 @@ TEST_F(Effects, StandInForTheApplication) {
     device.TakeCalls();
     {
         DeviceEffects::Turn turn(*device.Layer().effects);
-        EXPECT_THAT(device.TakeCalls(), ElementsAre(NotedCall{"SetPredication", {0, FALSE}}));
+        EXPECT_THAT(device.TakeCalls(), testing::Contains(NotedCall{"SetPredication", {0, FALSE}}));
         device.callbacks.pfnStatePsShaderCb(device.hCoreLayer);
         EXPECT_THAT(device.TakeCalls(), ElementsAre(NotedCall{"PsSetShader", {0}}));
     }

@@ -129,6 +129,7 @@ ProfiledDevice::ProfiledDevice(const Profile& profile, uint32_t interfaceVersion
                                       .hRTCoreLayer = this,
                                       .p11UMCallbacks = &runtime};
     EXPECT_EQ(adapterFunctions.pfnCreateDevice({&adapter_}, &creation), S_OK);
-    Layer().refusedBatches = [](D3D10DDI_HDEVICE) { return 0u; };
-    Layer().mayShareShader = [](D3D10DDI_HDEVICE, D3D10DDI_HSHADER) { return true; };
+    Layer().core.refusedBatches = [](D3D10DDI_HDEVICE) { return 0u; };
+    Layer().core.letCopyWait = [](D3D10DDI_HDEVICE, D3D10DDI_HRESOURCE, D3D10DDI_HRESOURCE) { return false; };
+    Layer().core.mayShareShader = [](D3D10DDI_HDEVICE, D3D10DDI_HSHADER) { return true; };
 }

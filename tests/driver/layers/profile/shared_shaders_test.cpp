@@ -69,7 +69,7 @@ TEST(SharedShaders, AreNeitherBrokenNorWantedAlone) {
     broken = {};
     isWantedAlone = false;
     ProfiledDevice device(kShares);
-    device.Layer().mayShareShader = [](D3D10DDI_HDEVICE, D3D10DDI_HSHADER shader) {
+    device.Layer().core.mayShareShader = [](D3D10DDI_HDEVICE, D3D10DDI_HSHADER shader) {
         return shader.pDrvPrivate ? shader != broken : !isWantedAlone;
     };
     const AssembledShader code = ShaderFromText("ps_4_0\n ret\n");
