@@ -84,7 +84,10 @@ HRESULT LinkedPipeline::Compile(Device& device) {
 LinkedPipeline* LinkedPipelines::Find(Device& device, const LinkedShaders& shaders) try {
     const auto found = pipelines_.find(shaders);
     if (found != pipelines_.end()) return found->second->IsDone() ? found->second.get() : nullptr;
-    const auto canLink = [](const ShaderObject* shader) { return !shader || (shader->source && !shader->request); };
+    // What is wanted of a single shader holds for its own programs.
+    const auto canLink = [](const ShaderObject* shader) {
+        return !shader || (shader->source && !shader->request && !shader->widths);
+    };
     if (pipelines_.size() == kMost || !std::ranges::all_of(shaders, canLink)) return nullptr;
 
     auto pipeline = std::make_unique<LinkedPipeline>(device, shaders);

@@ -166,6 +166,14 @@ TEST_F(SUITE(Variants), StagesCanBeCompiledTogether) {
     ExpectPlaced(pipeline->programs[0]);
     ExpectPlaced(pipeline->programs[4]);
     linking.device.Destroy(pixel);  // and the pipeline with it
+
+    linking.core.compiler->scheduler.reset();  // what is asked for is there at once
+    const host::Shader wide = ShaderFromText(kWhitePixels);
+    ShaderValues values(linking.core.info, App::None, {});
+    values.widths[HashDwords64(wide.tokens)] = 32;
+    linking.core.shaderValues = &values;
+    shaders[4] = ShaderFrom(linking.device.Create(wide));
+    EXPECT_FALSE(pipelines.Find(linking.core, shaders)) << "it would lose the width that its profile wants";
 }
 
 // A vertex program that was linked leaves out what the pixel shader didn't read. The next one may.
