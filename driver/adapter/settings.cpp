@@ -60,11 +60,11 @@ Settings3D ReadSettings3D(const AdapterInfo& info) {
 
 Switches ReadSwitches() {
     constexpr std::pair<std::string_view, uint32_t Switches::*> kSwitches[] = {
-        {"RenderCompression", &Switches::renderCompression}, {"HierarchicalDepth", &Switches::hierarchicalDepth},
-        {"LinearTargetAlias", &Switches::linearTargetAlias}, {"Anisotropy", &Switches::anisotropy},
-        {"NoNegativeLodBias", &Switches::noNegativeLodBias}, {"FlipWaits", &Switches::flipWaits},
-        {"PresentPacing", &Switches::presentPacing},         {"TessellationPercent", &Switches::tessellationPercent},
-        {"BindingRecorder", &Switches::bindingRecorder},     {"QueuePageBytes", &Switches::queuePageBytes},
+        {"RenderCompression", &Switches::renderCompression},     {"HierarchicalDepth", &Switches::hierarchicalDepth},
+        {"LinearTargetAlias", &Switches::linearTargetAlias},     {"Anisotropy", &Switches::anisotropy},
+        {"NoNegativeLodBias", &Switches::noNegativeLodBias},     {"FlipWaits", &Switches::flipWaits},
+        {"TessellationPercent", &Switches::tessellationPercent}, {"BindingRecorder", &Switches::bindingRecorder},
+        {"QueuePageBytes", &Switches::queuePageBytes},
     };
     Switches switches;
     const auto key = RegistryKey::Open(Hive::LocalMachine, kSwitchesKey);

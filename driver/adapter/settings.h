@@ -47,7 +47,6 @@ struct Switches {
     uint32_t anisotropy = 0;           // "Anisotropy": samples along the longer side, 1 to 16, of every linear sampler
     uint32_t noNegativeLodBias = 0;    // "NoNegativeLodBias": textures never get sharper than they should be
     uint32_t flipWaits = 0;            // "FlipWaits": the first write to a shown surface waits for its flip
-    uint32_t presentPacing = 0;        // "PresentPacing": still pictures are presented less often
     uint32_t bindingRecorder = 0;      // "BindingRecorder": a layer keeps what the application has bound
     uint32_t queuePageBytes = 0;       // "QueuePageBytes": of calls that the threading layer hands over at a time
 };

@@ -98,7 +98,7 @@ HRESULT Open(Device& device) {
     if (const HRESULT hr = OpenCommandBuffer(device); Failed(hr)) return hr;
     if (const HRESULT hr = OpenQueries(device); Failed(hr)) return hr;
     if (const HRESULT hr = AnnounceToKernelDriver(device); Failed(hr)) return hr;
-    if (device.adapter.switches.presentPacing && device.info.Has(adapter_info::kPacesPresents))
+    if (device.info.Has(adapter_info::kPacesPresents) && device.adapter.profile.Has(Feature::PlayerTool))
         device.pacing = std::make_unique<PresentPacing>();
     if (const TrazoToolCallbacks* tool = AttachedTool()) device.tool = std::make_unique<ToolLink>(device, *tool);
     OpenCaches(device);

@@ -97,6 +97,5 @@ void InstallProfileLayer(Adapter& adapter, D3D10_2DDI_ADAPTERFUNCS& functions) {
         adapter.info.Set(adapter_info::kOptimisesStencil);
         adapter.info.Set(adapter_info::kChoosesStencilShaders);
     }
-    if (adapter.profile.Has(Feature::PlayerTool)) adapter.info.Set(adapter_info::kPacesPresents);
     InstallLayer<ProfileLayer>(functions);
 }

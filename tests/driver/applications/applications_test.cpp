@@ -74,10 +74,7 @@ TEST(Applications, AreKnownByTheirPackages) {
 TEST(Applications, ArePresentedAtAnEvenPaceIfTheyPlayVideos) {
     for (const auto& [file, isPaced] : {std::pair("CorvaplayQor.exe", true), {"game.exe", false}}) {
         const RunningAs process(file);
-        Adapter adapter;
-        D3D10_2DDI_ADAPTERFUNCS functions{};
-        InstallProfileLayer(adapter, functions);
-        EXPECT_EQ(adapter.info.Has(kPacesPresents), isPaced) << file;
+        EXPECT_EQ(ProfileFor(Adapter()).Has(Feature::PlayerTool), isPaced) << file;
     }
 }
 

@@ -5,6 +5,7 @@
 #include "platform/played/clock.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
+#include "tests/running_as.h"
 
 #include <algorithm>
 #include <cstring>
@@ -17,6 +18,7 @@ using testing::Each;
 using testing::ElementsAre;
 
 constexpr uint32_t kNever = 1000;
+constexpr char kPlayer[] = "CorvaplayQor.exe";
 
 // Time passes only between frames and while somebody sleeps.
 class PacedDevice {
@@ -53,7 +55,7 @@ public:
         for (int i = 0; i < count; ++i) EXPECT_EQ(Show(i % 2 ? kRed : kGreen), 0) << "picture " << i;
     }
 
-    const SwitchedOn pacing{"PresentPacing"};
+    const RunningAs player{kPlayer};
     host::Adapter adapter;
     host::Device device{adapter};
     host::SwapChain chain;
@@ -211,14 +213,18 @@ TEST_P(Pacing, SurvivesEachFailingCall) {
 }
 
 TEST_P(Pacing, IsForWhoAsksForIt) {
-    host::Adapter adapter(InfoWith(GetParam(), {adapter_info::kPacesPresents}));
-    host::Device device(adapter);
-    host::SwapChain chain(device, 8, 8);
-    adapter.kernel.OnEscape([](std::span<std::byte>) {
-        ADD_FAILURE() << "nobody has set the switch";
-        return S_OK;
-    });
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(chain.Present(kPresentFlip), S_OK);
+    for (const auto& [application, features] :
+         {std::pair{"game.exe", std::vector{adapter_info::kPacesPresents}}, {kPlayer, {}}}) {
+        const RunningAs process(application);
+        host::Adapter adapter(InfoWith(GetParam(), features));
+        host::Device device(adapter);
+        host::SwapChain chain(device, 8, 8);
+        adapter.kernel.OnEscape([&](std::span<std::byte>) {
+            ADD_FAILURE() << application;
+            return S_OK;
+        });
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(chain.Present(kPresentFlip), S_OK);
+    }
 }
 
 }  // namespace
