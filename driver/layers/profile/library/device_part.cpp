@@ -54,7 +54,7 @@ SIZE_T LibraryBytes(const Adapter& adapter) {
 }
 
 void JoinLibrary(ProfileDevice& device, Adapter& adapter) {
-    LibraryProfile& library = *adapter.libraryProfile;
+    const LibraryProfile& library = *adapter.libraryProfile;
     auto* const memory = static_cast<std::byte*>(device.hDevice.pDrvPrivate);
     const SIZE_T distance = DistanceOfLibrary(device, adapter);
     auto* const header =
@@ -62,8 +62,9 @@ void JoinLibrary(ProfileDevice& device, Adapter& adapter) {
     std::memset(header + 1, 0, library.deviceBytes);
 
     const D3D11DDIARG_CREATEDEVICE creation = CreationBelow(device);
-    if (library.HasHooks() && !TakeHooks(library, {&adapter, distance + sizeof *header, &creation})) {
-        library.refuses = true;
+    const bool takesPart = library.offer.hasHooks && !profileHooks.areRefused;
+    if (takesPart && !TakeHooks(library, {&adapter, distance + sizeof *header, &creation})) {
+        profileHooks.areRefused = true;
         profileHooks.Clear();
     }
     TakeParameters(library, device, adapter.info);

@@ -41,6 +41,9 @@ struct ProfileHooks {
     HookTable<kProfileDxgiHooks> dxgi{};
     HookTable<kProfileCoreLayerHooks> coreLayer{};
 
+    // The library has refused to have them in a device, and isn't asked again until it makes a new offer.
+    std::atomic<bool> areRefused = false;
+
     void Clear();
 
     LibraryHook OfDeviceFunction(uint32_t slot) const { return device[slot < kRelocationSlot ? slot : slot + 3]; }

@@ -1,6 +1,7 @@
 #include "driver/layers/profile/library/library_profile.h"
 
 #include "driver/common/round_up.h"
+#include "driver/layers/profile/library/hooks.h"
 #include "driver/layers/profile/library/registration.h"
 #include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/products.h"
@@ -68,6 +69,7 @@ std::unique_ptr<LibraryProfile> FindLibraryProfile(const AdapterInfo& info) {
     const auto agreement = functions ? Agree(*functions) : std::nullopt;
     if (!agreement || !(agreement->offer.hasHooks || agreement->offer.hasParameters)) return nullptr;
 
+    profileHooks.areRefused = false;
     std::move(library).Stay();  // calls may be on their way through its hooks at any time
     const auto bytes = static_cast<int32_t>(AskLibrary(functions->pfnCalculateDeviceSize, nullptr, 0));
     return std::unique_ptr<LibraryProfile>(new LibraryProfile{*functions, agreement->version, agreement->offer,

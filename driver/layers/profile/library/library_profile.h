@@ -4,7 +4,6 @@
 #include "companions/profile_library.h"
 #include "kernel_driver/adapter_info.h"
 
-#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -15,11 +14,9 @@ struct LibraryProfile {
     ProfileFunctions functions;
     uint32_t version;  // of the interface, that both sides know
     ProfileOffer offer;
-    uint32_t deviceBytes;              // that the library wants in the memory of each device
-    std::atomic<bool> refuses{false};  // to have hooks in further devices
+    uint32_t deviceBytes;  // that the library wants in the memory of each device
 
-    // The driver knows no later version of hooks and parameters.
-    bool HasHooks() const { return offer.hasHooks && !refuses; }
+    // The driver knows no later version of parameters.
     bool HasParameters() const { return offer.hasParameters && version == 1; }
 };
 

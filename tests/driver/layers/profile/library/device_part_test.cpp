@@ -108,9 +108,9 @@ TEST_P(LibraryInDevices, HasItsMemoryAtOnePlace) {
     }
 }
 
-// One refusal ends the hooks of all devices, but no parameters.
+// One refusal ends the hooks of all the process's devices, but no parameters.
 TEST_P(LibraryInDevices, MayRefuseThem) {
-    host::Adapter adapter(GetParam());
+    host::Adapter adapter(GetParam()), other(GetParam());
     host::Device device(adapter);
     device.Draw(0, 0);
     EXPECT_THAT(seen, ElementsAre("draw"));
@@ -121,7 +121,7 @@ TEST_P(LibraryInDevices, MayRefuseThem) {
     EXPECT_THAT(seen, ElementsAre("draw"));
 
     library->calls.clear();
-    const host::Device third(adapter);
+    const host::Device third(other);
     EXPECT_THAT(library->calls, testing::Each("RedOde10DLLGetParams"));
     EXPECT_EQ(library->calls.size(), 4u);
 }
