@@ -59,6 +59,12 @@ Digest KeyedHash::Finish() {
     return digest;
 }
 
+Digest DigestOf(std::span<const std::byte> data) {
+    KeyedHash hash;
+    hash.Add(data);
+    return hash.Finish();
+}
+
 // --- encrypted text ------------------------------------------------------------------------------------------------
 
 namespace {

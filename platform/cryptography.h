@@ -29,6 +29,8 @@ private:
     std::unique_ptr<State> state_;
 };
 
+Digest DigestOf(std::span<const std::byte> data);  // without a key
+
 // Text that was encrypted with AES-256 in Galois/counter mode. The tag proves that it comes from an owner of the key.
 using CipherKey = std::array<std::byte, 32>;
 using CipherNonce = std::array<std::byte, 12>;

@@ -268,6 +268,15 @@ uint32_t File::Read(uint64_t offset, std::span<std::byte> out, size_t& transferr
     return 0;
 }
 
+std::optional<std::vector<std::byte>> File::ReadAll(size_t atMost) const {
+    uint64_t size;
+    if (Size(size) != 0 || size > atMost) return std::nullopt;
+    std::vector<std::byte> contents(static_cast<size_t>(size));
+    size_t transferred;
+    if (Read(0, contents, transferred) != 0 || transferred != size) return std::nullopt;
+    return contents;
+}
+
 uint32_t File::Write(uint64_t offset, std::span<const std::byte> data, size_t& transferred) const {
     transferred = 0;
     if (!IsOpen()) return kErrorInvalidHandle;
@@ -335,10 +344,6 @@ uint32_t File::Lock(uint64_t offset, uint64_t length, LockMode mode, std::chrono
 uint32_t File::Unlock(uint64_t offset, uint64_t length) const {
     if (!IsOpen()) return kErrorInvalidHandle;
     return state_->Unlock(RegionOf(offset, length, LockMode::Shared));
-}
-
-std::string File::NativePathOfOpened() const {
-    return IsOpen() ? "/proc/self/fd/" + std::to_string(state_->descriptor) : std::string();
 }
 
 }  // namespace platform

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -51,6 +52,9 @@ public:
     uint32_t Read(uint64_t offset, std::span<std::byte> out, size_t& transferred) const;
     uint32_t Write(uint64_t offset, std::span<const std::byte> data, size_t& transferred) const;
 
+    // All that it holds. Nothing if that is more, or can't be read.
+    std::optional<std::vector<std::byte>> ReadAll(size_t atMost) const;
+
     uint32_t Size(uint64_t& size) const;
     uint32_t SetSize(uint64_t size) const;
     uint32_t LastWriteTime(uint64_t& fileTime) const;  // 100 ns units since 1601
@@ -61,9 +65,6 @@ public:
     // A lock with time 0 is refused at once with kErrorLockViolation; otherwise it waits on the platform's clock.
     uint32_t Lock(uint64_t offset, uint64_t length, LockMode mode, std::chrono::milliseconds patience) const;
     uint32_t Unlock(uint64_t offset, uint64_t length) const;  // exactly a region that was locked
-
-    // A native path to the file that is open, whatever its name leads to by now.
-    std::string NativePathOfOpened() const;
 
 private:
     struct State;

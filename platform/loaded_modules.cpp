@@ -1,5 +1,6 @@
 #include "platform/played/loaded_modules.h"
 
+#include "platform/library_copies.h"
 #include "platform/process.h"
 
 #include <dlfcn.h>
@@ -14,7 +15,7 @@ namespace platform {
 std::filesystem::path ModulePathOf(const void* address) {
     Dl_info info{};
     if (!dladdr(address, &info) || !info.dli_fname) return {};
-    return std::filesystem::absolute(info.dli_fname);
+    return std::filesystem::absolute(FileOfLibrary(info.dli_fname));
 }
 
 std::vector<std::filesystem::path> LoadedModules() {
@@ -26,6 +27,7 @@ std::vector<std::filesystem::path> LoadedModules() {
             return 0;
         },
         &modules);
+    for (std::filesystem::path& module : modules) module = FileOfLibrary(module);
     return modules;
 }
 

@@ -1,12 +1,12 @@
 // Loaded libraries: by full path, with their entries found by name.
 #pragma once
 
+#include <cstddef>
+#include <span>
 #include <string>
 #include <string_view>
 
 namespace platform {
-
-class File;
 
 // Owns one load of a library; the last owner unloads it.
 class Module {
@@ -19,8 +19,8 @@ public:
     // Loads the library at a full path. An empty module says that it could not.
     static Module Load(const std::string& path);
 
-    // Loads what the open file holds, though its name may lead elsewhere by now.
-    static Module Load(const File& file);
+    // Loads what was read of the library's file, and checked: whatever is written there later makes no difference.
+    static Module Load(const std::u16string& path, std::span<const std::byte> contents);
 
     // Gives up the ownership: the library stays until the process ends.
     void Stay() && { handle_ = nullptr; }

@@ -5,7 +5,7 @@
 
 namespace platform {
 
-// Signs what the file holds now, in this process. Nothing is trusted until somebody does this.
-void Sign(const File& file, const std::string& publisher);
+// Signs files with these contents, in this process. Nothing is trusted until somebody does this.
+void Sign(std::span<const std::byte> contents, const std::string& publisher);
 
 }  // namespace platform

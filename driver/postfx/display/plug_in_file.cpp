@@ -22,15 +22,6 @@ File Open(const char16_t* path) {
     return file;
 }
 
-// Nothing if the file is larger.
-std::optional<std::vector<std::byte>> Read(const File& file, size_t atMost) {
-    std::vector<std::byte> contents(atMost + 1);
-    size_t bytes = 0;
-    if (!file.IsOpen() || file.Read(0, contents, bytes) != 0 || bytes > atMost) return std::nullopt;
-    contents.resize(bytes);
-    return contents;
-}
-
 // --- what is signed ------------------------------------------------------------------------------------------------
 
 template <class Value>
@@ -105,15 +96,15 @@ bool IsPlugInInstalled() {
 platform::Module LoadPlugIn() {
     constexpr size_t kMostBytes = 8 << 20;
     const auto key = KeyOfMaker();
-    const File file = Open(kDisplayPlugInFile);
-    const auto contents = Read(file, kMostBytes);
-    const auto metadata = Read(Open(kDisplayPlugInSignature), sizeof(PlugInSignature));
+    const auto contents = Open(kDisplayPlugInFile).ReadAll(kMostBytes);
+    const auto metadata = Open(kDisplayPlugInSignature).ReadAll(sizeof(PlugInSignature));
     // What follows the signature's own bytes may be missing.
     constexpr size_t kLeastBytes = offsetof(PlugInSignature, signature) + sizeof(Key);
     if (!key || !contents || !metadata || metadata->size() < kLeastBytes) return {};
     PlugInSignature signature{};
     std::memcpy(&signature, metadata->data(), metadata->size());
-    return IsSigned(*contents, signature, *key) ? platform::Module::Load(file) : platform::Module();
+    if (!IsSigned(*contents, signature, *key)) return {};
+    return platform::Module::Load(kDisplayPlugInFile, *contents);
 }
 
 }  // namespace postfx

@@ -29,9 +29,7 @@ struct PlugInSignatureFile {
 inline void SignPlugIn(const platform::SigningKey& key, std::span<const std::byte> file) {
     PlugInSignatureFile signature{.fileBytes = static_cast<uint32_t>(file.size())};
     signature.regions[0] = {0, signature.fileBytes};
-    platform::KeyedHash hash;
-    hash.Add(file);
-    signature.signature = key.Sign(hash.Finish());
+    signature.signature = key.Sign(platform::DigestOf(file));
     std::ofstream(platform::NativePath(kDisplayPlugInSignature), std::ios::binary)
         .write(reinterpret_cast<const char*>(&signature), sizeof signature);
 }
@@ -54,9 +52,7 @@ inline PlugInControl& InstallPlugIn() {
     TrustPlugInsOf(key);
     SignPlugIn(key, contents);
 
-    platform::File file;
-    file.Open(kDisplayPlugInFile, platform::Access::Read, platform::Share::Read);
-    platform::Module library = platform::Module::Load(file);
+    platform::Module library = platform::Module::Load(kDisplayPlugInFile, contents);
     PlugInControl& control = ControlOfPlugIn(library);
     std::move(library).Stay();
     return control;

@@ -55,7 +55,8 @@ inline ProfileControl& Install(const ProfileInstallation& what) {
                                native);
     platform::File file;
     file.Open(path, platform::Access::Read, platform::Share::ReadWrite);
-    platform::Sign(file, what.publisher);
+    const auto contents = file.ReadAll(std::filesystem::file_size(native)).value();
+    platform::Sign(contents, what.publisher);
 
     const std::string key = what.base + "\\" + EncryptedForProfiles(what.application + "dx1132bit");
     const auto set = [&](const char* name, const std::string& text) {
@@ -65,7 +66,7 @@ inline ProfileControl& Install(const ProfileInstallation& what) {
     set("AilDllStatus", what.status);
     set("AilDllFullPath", what.path);
 
-    platform::Module library = platform::Module::Load(file);
+    platform::Module library = platform::Module::Load(path, contents);
     ProfileControl& control = ControlOfProfiles(library);
     std::move(library).Stay();
     return control;

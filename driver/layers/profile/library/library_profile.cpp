@@ -62,9 +62,7 @@ uint32_t AskLibrary(PfnProfileLibrary function, void* payload, uint32_t version)
 }
 
 std::unique_ptr<LibraryProfile> FindLibraryProfile(const AdapterInfo& info) {
-    const platform::File file = RegisteredLibrary(KindOf(info));
-    if (!file.IsOpen()) return nullptr;
-    platform::Module library = platform::Module::Load(file);
+    platform::Module library = LoadRegisteredLibrary(KindOf(info));
     const auto functions = FunctionsOf(library);
     const auto agreement = functions ? Agree(*functions) : std::nullopt;
     if (!agreement || !(agreement->offer.hasHooks || agreement->offer.hasParameters)) return nullptr;

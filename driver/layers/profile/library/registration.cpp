@@ -1,6 +1,7 @@
 #include "driver/layers/profile/library/registration.h"
 
 #include "platform/cryptography.h"
+#include "platform/file.h"
 #include "platform/process.h"
 #include "platform/registry.h"
 #include "platform/trust.h"
@@ -87,16 +88,18 @@ std::string ExecutableName() {
     return name;
 }
 
-platform::File RegisteredLibrary(GpuKind gpu) {
-    platform::File file;
+platform::Module LoadRegisteredLibrary(GpuKind gpu) {
+    constexpr size_t kMostBytes = 128 << 20;
     const auto applications = RegistryKey::Open(Hive::CurrentUser, kApplications[static_cast<size_t>(gpu)]);
     const auto key = applications ? KeyOfMachine() : std::nullopt;
     const auto application = key ? KeyOfApplication(*applications, *key) : std::nullopt;
-    const std::string path = application ? RegisteredPath(*application, *key) : std::string();
-    if (path.empty() || AreSignaturesLoose()) return file;
+    const std::string registered = application ? RegisteredPath(*application, *key) : std::string();
+    if (registered.empty() || AreSignaturesLoose()) return {};
 
-    file.Open(std::u16string(path.begin(), path.end()), platform::Access::Read, platform::Share::Read);
-    const auto publisher = platform::PublisherOf(file);
-    if (!publisher || !IsAccepted(*publisher)) file.Close();
-    return file;
+    const std::u16string path(registered.begin(), registered.end());
+    platform::File file;
+    file.Open(path, platform::Access::Read, platform::Share::Read);
+    const auto contents = file.ReadAll(kMostBytes);
+    const auto publisher = contents ? platform::PublisherOf(*contents) : std::nullopt;
+    return publisher && IsAccepted(*publisher) ? platform::Module::Load(path, *contents) : platform::Module();
 }

@@ -5,7 +5,7 @@
 //     HKEY_LOCAL_MACHINE\SOFTWARE\KALVO\Display\ProfileLibrary\Publishers  a text each, as their signatures name them
 #pragma once
 
-#include "platform/file.h"
+#include "platform/module.h"
 
 #include <string>
 
@@ -14,5 +14,5 @@ std::string ExecutableName();
 
 enum class GpuKind : uint8_t { Integrated, Discrete };
 
-// The library that is registered for this process, checked and closed to writers. Not open where there is none.
-platform::File RegisteredLibrary(GpuKind gpu);
+// The library that is registered for this process, as it was checked. Empty where there is none.
+platform::Module LoadRegisteredLibrary(GpuKind gpu);
