@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <span>
 #include <string>
 #include <string_view>
@@ -26,6 +27,9 @@ public:
     void Stay() && { handle_ = nullptr; }
 
     explicit operator bool() const { return handle_ != nullptr; }
+
+    // Differs between any two builds of a library; 0 when nothing is known.
+    uint64_t Build() const;
 
     // Finds an entry by its name on the runtime's platform: "_InitializePml@8" leads to InitializePml.
     void* Find(std::string_view decoratedName) const;

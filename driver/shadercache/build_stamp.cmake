@@ -10,4 +10,4 @@ string(SHA256 stamp "${hashes}")
 string(SUBSTRING ${stamp} 0 15 stamp)
 string(REGEX REPLACE "(.)" "'\\1', " characters ${stamp})
 file(WRITE ${OUTPUT} "#include \"driver/shadercache/cache_format.h\"\n
-const std::array<char, 15> ShaderCache::kBuildStamp = {${characters}};\n")
+const ShaderCache::BuildStamp ShaderCache::kBuildStamp = {${characters}};\n")

@@ -5,6 +5,7 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <string_view>
 
 namespace ShaderCache {
 namespace {
@@ -30,8 +31,18 @@ bool Uncompress(const Buffer& compressed, std::span<std::byte> data) {
 
 }  // namespace
 
-bool CacheFileHeader::IsValid(const DeviceIdentifier& opener, bool checkBuildStamp) const {
-    return magic == CacheFileHeader().magic && device == opener && (!checkBuildStamp || buildStamp == kBuildStamp);
+BuildStamp BuildStampWith(uint64_t compilerBuild) {
+    constexpr std::string_view kDigits = "0123456789abcdef";
+    BuildStamp stamp = kBuildStamp;
+    for (char& digit : stamp) {
+        digit = kDigits[(kDigits.find(digit) ^ compilerBuild) % kDigits.size()];
+        compilerBuild /= kDigits.size();
+    }
+    return stamp;
+}
+
+bool CacheFileHeader::IsValid(const CacheFileHeader& opener, bool checkBuildStamp) const {
+    return magic == opener.magic && device == opener.device && (!checkBuildStamp || buildStamp == opener.buildStamp);
 }
 
 uint64_t BlobCheckHash(std::span<const std::byte> shader) {

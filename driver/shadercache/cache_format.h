@@ -21,9 +21,11 @@ struct ShaderCacheFileBackedCorruptedCacheFileException : ShaderCacheFileBackedE
     using ShaderCacheFileBackedException::ShaderCacheFileBackedException;
 };
 
-// Names the build that wrote a file: another one may make other kernels of the same shaders. The build makes it from
-// the driver's sources.
-extern const std::array<char, 15> kBuildStamp;
+// Names the build that wrote a file, in hexadecimal digits: another one may make other kernels of the same shaders. The
+// build makes it from the driver's sources. The compiler library, which can be replaced by itself, changes it as well.
+using BuildStamp = std::array<char, 15>;
+extern const BuildStamp kBuildStamp;
+BuildStamp BuildStampWith(uint64_t compilerBuild);
 
 // No shader is larger, stored or read back: a length in a damaged file can ask for this much and no more.
 inline constexpr uint32_t kLargestShader = 64 << 20;
@@ -34,9 +36,9 @@ inline constexpr uint32_t kLargestRecord = kLargestShader + (1 << 20);  // compr
 struct CacheFileHeader {
     std::array<char, 4> magic = {'K', 'V', 'S', 'C'};
     DeviceIdentifier device;
-    std::array<char, 15> buildStamp = kBuildStamp;
+    BuildStamp buildStamp = kBuildStamp;
 
-    bool IsValid(const DeviceIdentifier& opener, bool checkBuildStamp) const;
+    bool IsValid(const CacheFileHeader& opener, bool checkBuildStamp) const;
 };
 
 struct ShaderHeader {

@@ -15,7 +15,7 @@ void ShaderCacheFileBacked::Refresh() {
     }
     CacheFileHeader header;
     if (size >= sizeof header) file_->Read(0, std::as_writable_bytes(std::span(&header, 1)));
-    if (size < sizeof header || !header.IsValid(device_, settings_.checkBuildStamp)) {
+    if (size < sizeof header || !header.IsValid(header_, settings_.checkBuildStamp)) {
         ResetFile();
         size = sizeof header;
     }
@@ -27,7 +27,7 @@ void ShaderCacheFileBacked::Refresh() {
 
 void ShaderCacheFileBacked::ResetFile() {
     file_->SetSize(0);
-    file_->Write(0, BytesOf(CacheFileHeader{.device = device_}));
+    file_->Write(0, BytesOf(header_));
     const std::scoped_lock lock(mapMutex_);
     for (auto& [key, entry] : entries_) entry.region = {};
 }

@@ -7,7 +7,7 @@
 namespace ShaderCache {
 
 ShaderCacheFileBacked::ShaderCacheFileBacked(const DeviceIdentifier& device, const ShaderCacheSettings& settings)
-    : device_(device),
+    : header_{.device = device, .buildStamp = BuildStampWith(settings.compilerBuild)},
       settings_(settings),
       statistics_(settings.statistics),
       policy_(MakeEvictionPolicy(settings.eviction)) {}

@@ -65,7 +65,7 @@ private:
     void Evict(EntryMap::iterator entry);   // its place is free from now on
     void Forget(EntryMap::iterator entry);  // its place is somebody else's
 
-    const DeviceIdentifier device_;
+    const CacheFileHeader header_;  // of the files that it writes
     const ShaderCacheSettings settings_;
     ShaderCacheStatistics statistics_;
     std::unique_ptr<CacheFile> file_;

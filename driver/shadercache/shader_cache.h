@@ -24,7 +24,8 @@ struct ShaderCacheSettings {
     uint32_t maximumCacheSize = 0x10000000;  // bytes, of the file as well as of what a process keeps of it in memory
     Eviction eviction = Eviction::None;
     Store store = Store::Compressed;
-    bool checkBuildStamp = true;  // a file that another build of the driver wrote starts anew
+    uint64_t compilerBuild = 0;   // of the library that the shaders come from (platform::Module)
+    bool checkBuildStamp = true;  // a file that another build of the driver or the library wrote starts anew
     bool statistics = false;      // written to a file when the cache closes
 };
 

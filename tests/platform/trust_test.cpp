@@ -59,6 +59,8 @@ TEST(Modules, StayAsTheyWereWhenTheirFilesWereRead) {
     EXPECT_FALSE(disassembler.Find("ContextCreate_1_0"));
     EXPECT_EQ(load("qmdml32.dll").Find("ContextCreate_1_0"), entry) << "it is loaded already";
     EXPECT_EQ(ModulePathOf(entry), NativePath(path));
+    EXPECT_NE(metrics.Build(), disassembler.Build());
+    EXPECT_TRUE(metrics.Build() && disassembler.Build());
     EXPECT_FALSE(Module::Load(path, {}));
 }
 

@@ -121,6 +121,15 @@ TEST_F(CacheTest, TheFileHasItsFormat) {
     EXPECT_EQ(ReadFile(), evicted);
 }
 
+TEST_F(CacheTest, ARepairedCompilerLibraryCompilesAnew) {
+    ASSERT_TRUE(Store(Open(), 1));
+    EXPECT_TRUE(Finds(Open(), 1));
+    Settings repaired = kDeviceSettings;
+    repaired.compilerBuild = 0x0123456789ABCDEF;
+    EXPECT_FALSE(Finds(Open(repaired), 1));
+    EXPECT_TRUE(Store(Open(repaired), 1) && Finds(Open(repaired), 1));
+}
+
 TEST_F(CacheTest, TheCheckHashLeavesOutTheLastBytes) {
     const auto hash = [](std::string_view text) { return ShaderCache::BlobCheckHash(std::as_bytes(std::span(text))); };
     EXPECT_EQ(hash("abc"), 0x71374491B5C0FBCF);

@@ -85,11 +85,14 @@ ShaderCacheHandle OpenCache(const AdapterInfo& info, ApiClient client, const Sha
 void OpenCaches(Device& device) {
     const AdapterInfo& info = device.info;
     if (info.Has(adapter_info::kNoShaderCache)) return;
-    OpenProfiler(device, OpenCache(info, ApiClient::Profiler, {.queueCommands = !device.traits.noExtraThreads}));
+    const uint64_t compilerBuild = device.compiler->library.Build();
+    OpenProfiler(device, OpenCache(info, ApiClient::Profiler,
+                                   {.queueCommands = !device.traits.noExtraThreads, .compilerBuild = compilerBuild}));
     if (!device.tool)
         *device.shaderCache = OpenCache(info, ApiClient::D3D11,
                                         {.queueCommands = info.Has(adapter_info::kShaderCacheThread),
-                                         .eviction = ShaderCacheSettings::Eviction::LeastRecentlyUsed});
+                                         .eviction = ShaderCacheSettings::Eviction::LeastRecentlyUsed,
+                                         .compilerBuild = compilerBuild});
 }
 
 HRESULT Open(Device& device) {
@@ -101,8 +104,9 @@ HRESULT Open(Device& device) {
     if (device.info.Has(adapter_info::kPacesPresents) && device.adapter.profile.Has(Feature::PlayerTool))
         device.pacing = std::make_unique<PresentPacing>();
     if (const TrazoToolCallbacks* tool = AttachedTool()) device.tool = std::make_unique<ToolLink>(device, *tool);
+    if (const HRESULT hr = OpenShaderCompiler(device); Failed(hr)) return hr;
     OpenCaches(device);
-    return OpenShaderCompiler(device);
+    return S_OK;
 }
 
 }  // namespace
