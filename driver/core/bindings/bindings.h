@@ -74,8 +74,7 @@ struct Bindings {
     std::array<UavParameters, kUavSlots> uavParameters;
     uint32_t surfacePlace = 1;  // another one whenever the surface states in the batch are out of reach
     StageMask unreadyStages = kAllGraphicsStages;  // those that may read unready constants
-    SpaceNeed needOfDraws;          // for what they bring of all this; empty until one works it out for its programs
-    uint64_t vertexFetchBatch = 0;  // the last one that has dropped the vertices of those before (Kin9)
+    SpaceNeed needOfDraws;  // for what they bring of all this; empty until one works it out for its programs
 
     StageBindings& At(Stage stage) { return stages[static_cast<size_t>(stage)]; }
     const StageBindings& At(Stage stage) const { return stages[static_cast<size_t>(stage)]; }

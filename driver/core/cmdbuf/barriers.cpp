@@ -77,8 +77,7 @@ void ForceBarrier(Device& device, Barrier barrier) {
         commands.stream.Write(PipeControl{row.flags});
 }
 
-void FlushWrites(Device& device, GpuAllocation& memory) {
-    if (!memory.isInWriteCaches) return;
+void FlushWriteCaches(Device& device, GpuAllocation& memory) {
     // Draws go on writing where a part of it is a target while others are read.
     memory.isInWriteCaches = std::ranges::count(device.bindings.outputs.memory, &memory) != 0;
     if (memory.lastWriteFence != device.commands.batchFence) return;

@@ -56,7 +56,11 @@ inline void EmitBarrier(Device& device, Barrier barrier) {
 
 // Before commands that read memory: what this batch has written there leaves the caches, and what readers have kept of
 // the old contents is forgotten. Room for two barriers must be there.
-void FlushWrites(Device& device, GpuAllocation& memory);
+void FlushWriteCaches(Device& device, GpuAllocation& memory);
+inline void FlushWrites(Device& device, GpuAllocation& memory) {
+    if (memory.isInWriteCaches) [[unlikely]]
+        FlushWriteCaches(device, memory);
+}
 
 // After a primitive or a walker, no earlier barrier counts any more.
 inline void ForgetBarriers(Device& device) {

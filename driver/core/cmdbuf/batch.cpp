@@ -25,7 +25,9 @@ void StartBatch(Device& device) {
     commands.submitData.content = device.traits.hardwareTables ? kContentHardwareTables : 0;
     commands.submitData.fence = commands.batchFence;
     commands.writtenPrimaryCount = 0;
-    commands.referencedBytes = commands.releasedBytes = 0;
+    commands.memoryLeft = static_cast<int64_t>(commands.batchMemoryBudget);
+    commands.releasedBytes = 0;
+    commands.fetchesOldVertices = kFamily == Family::Kin9;
 
     ReferenceOwnMemory(device, commands.instructions);
     ReferenceOwnMemory(device, commands.markers);

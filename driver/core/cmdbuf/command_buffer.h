@@ -38,6 +38,7 @@ struct CommandBuffer {
     uint32_t doneBarriers = 0;  // since the last primitive: DoneBarrier
     Pipeline pipeline = Pipeline::ThreeD;
     bool poolsActive = false;
+    bool fetchesOldVertices = false;  // of other batches, until their cache is invalidated (Kin9)
 
     bool computeStateLost = true;      // until a dispatch has sent it again
     bool computeSharedMemory = false;  // what the bound compute shader needs of the L3 cache (Kin9),
@@ -46,9 +47,9 @@ struct CommandBuffer {
     SubmitData submitData;
     std::array<D3DKMT_HANDLE, kMaxWrittenPrimaries> writtenPrimaries{};
     uint32_t writtenPrimaryCount = 0;
-    uint64_t referencedBytes = 0;
-    uint64_t releasedBytes = 0;  // of those
     uint64_t batchMemoryBudget = 0;
+    int64_t memoryLeft = 0;      // of it, in this batch; below 0 it refers to enough
+    uint64_t releasedBytes = 0;  // of what it refers to
 
     uint64_t batchFence = 1;  // what this batch signals; another one whenever the batch's state is gone
     uint64_t lastSubmittedFence = 0;
@@ -65,6 +66,9 @@ struct CommandBuffer {
     std::unique_ptr<BatchMemoryPool> batches;
     std::unique_ptr<SubmissionLog> log;
     std::unique_ptr<IndirectDrawHelper> indirectDraws;  // from the first of them on
+
+    bool MayReferToMore() const { return memoryLeft >= 0; }
+    void ReferToNoMore() { memoryLeft = -1; }
 };
 
 // Where the GPU says how far it came, for whoever looks into a hang.

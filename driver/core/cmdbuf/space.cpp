@@ -27,7 +27,7 @@ bool CanEverFit(const CommandBuffer& commands, const SpaceNeed& need) {
 // What a single draw refers to goes into one batch, however much it is.
 bool RefersToEnough(const CommandBuffer& commands) {
     const bool hasOneDraw = commands.doneBarriers & NoWorkYet && commands.writtenPrimaryCount <= kRenderTargets;
-    return commands.referencedBytes >= commands.batchMemoryBudget && !hasOneDraw;
+    return !commands.MayReferToMore() && !hasOneDraw;
 }
 
 // Goes on in other windows where that is enough. Else the next batch will have room for what was too much. A window

@@ -44,7 +44,7 @@ HRESULT MakeRoom(Device& device, const SpaceNeed& need);
 // larger than a whole buffer is refused.
 [[gnu::always_inline]] inline HRESULT EnsureSpace(Device& device, const SpaceNeed& need) {
     const CommandBuffer& commands = device.commands;
-    if (HasRoom(commands, need) && commands.referencedBytes < commands.batchMemoryBudget) [[likely]]
+    if (HasRoom(commands, need) && commands.MayReferToMore()) [[likely]]
         return S_OK;
     // A copy, so that the need itself stays in registers.
     return MakeRoom(

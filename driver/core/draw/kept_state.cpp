@@ -81,7 +81,7 @@ void KeptState::Send(Device& device, StateGroup group) {
     CommandBuffer& commands = device.commands;
     if (!CanKeep(device, group)) return device.live.Send(device, group);
     if (Failed(BeginGraphicsCall(device, {}))) return;
-    if (commands.referencedBytes >= commands.batchMemoryBudget) return device.live.Send(device, group);
+    if (!commands.MayReferToMore()) return device.live.Send(device, group);
     const Written written = Capture(commands, [&] { device.live.Send(device, group); });
     if (device.marks.stateDirty & MaskOf(group)) return;
     if (!CanKeep(device, group)) return device.live.Send(device, group);  // with what is bound only now

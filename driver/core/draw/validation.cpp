@@ -126,7 +126,7 @@ bool IsReady(Device& device) {
         WorkOutNeed(device);
     return AreBindingsReady(device, device.shaders.on) && need.commands <= commands.stream.Room() &&
            need.dynamic <= commands.dynamicHeap.Room() && need.surfaces <= commands.surfaceHeap.Room() &&
-           (need.tables | need.gathered) == 0 && commands.referencedBytes < commands.batchMemoryBudget;
+           (need.tables | need.gathered) == 0 && commands.MayReferToMore();
 }
 
 // May lose what was sent.
@@ -204,8 +204,7 @@ bool IsWantedEarly(const Device& device) {
 
 // Of what a batch may hold beside its commands.
 bool IsNearlyFull(const CommandBuffer& commands) {
-    return commands.dynamicHeap.IsNearlyFull() || commands.surfaceHeap.IsNearlyFull() ||
-           commands.referencedBytes >= commands.batchMemoryBudget;
+    return commands.dynamicHeap.IsNearlyFull() || commands.surfaceHeap.IsNearlyFull() || !commands.MayReferToMore();
 }
 
 // Whether every draw needs more than its primitive, even if nothing changes.

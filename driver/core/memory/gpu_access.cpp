@@ -69,7 +69,7 @@ void NotePrimary(CommandBuffer& commands, const GpuAllocation& allocation) {
     constexpr uint32_t kEnough = kMaxWrittenPrimaries - kMostOfADraw;
     if (commands.writtenPrimaryCount == kMaxWrittenPrimaries) return;
     commands.writtenPrimaries[commands.writtenPrimaryCount++] = allocation.hAllocation;
-    if (commands.writtenPrimaryCount > kEnough) commands.referencedBytes = commands.batchMemoryBudget;
+    if (commands.writtenPrimaryCount > kEnough) commands.ReferToNoMore();
 }
 
 // Nobody takes the memory away again before the batch is done.
@@ -98,7 +98,7 @@ void NoteUse(Device& device, GpuAllocation& allocation, bool write) {
     } else if (!IsInBatch(device, allocation)) {
         if (const HRESULT hr = KeepForBatch(device, allocation); Failed(hr)) LoseDevice(device, allocation, hr);
         if (allocation.pagingFence != 0) WaitForMapping(device, allocation);
-        commands.referencedBytes += allocation.surfaceSize;
+        commands.memoryLeft -= static_cast<int64_t>(allocation.surfaceSize);
     }
     allocation.lastUseFence = commands.batchFence;
     if (!write) return;

@@ -40,7 +40,7 @@ const AddressRange& RangeFor(const SurfaceLayout& layout) {
 HRESULT UseCpuAddress(Device& device, GpuAllocation& allocation) {
     allocation.cpuAddress = nullptr;
     const HRESULT hr = LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, allocation);
-    allocation.gpuAddress = reinterpret_cast<uintptr_t>(allocation.cpuAddress);
+    allocation.gpuAddress = allocation.commandAddress = reinterpret_cast<uintptr_t>(allocation.cpuAddress);
     return hr;
 }
 
@@ -66,7 +66,7 @@ HRESULT MapGpuAddress(Device& device, GpuAllocation& allocation) {
     }
 
     allocation.gpuAddress = arguments.VirtualAddress;
-    allocation.addressBase = range.base;
+    allocation.commandAddress = arguments.VirtualAddress - range.base;
     allocation.pagingFence = arguments.PagingFenceValue;
     return S_OK;
 }
@@ -185,8 +185,7 @@ void Untrack(const AllocationState& memory) {
 void LimitReleases(CommandBuffer& commands, uint64_t bytes) {
     constexpr uint64_t kMostBytes = 100 << 20;
     commands.releasedBytes += bytes;
-    if (commands.releasedBytes > kMostBytes)
-        commands.referencedBytes = std::max(commands.referencedBytes, commands.batchMemoryBudget);
+    if (commands.releasedBytes > kMostBytes) commands.ReferToNoMore();
 }
 
 }  // namespace

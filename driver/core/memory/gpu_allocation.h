@@ -27,7 +27,7 @@ struct AllocationState {
     DeferredMemory* deferredPlace = nullptr;  // owned; for after the release
 
     GpuAddress gpuAddress = 0;
-    GpuAddress addressBase = 0;       // commands name the memory by its distance from here
+    GpuAddress commandAddress = 0;    // as commands name it: counted from AddressRange::base
     std::byte* cpuAddress = nullptr;  // while locked or persistently mapped
 
     uint64_t pagingFence = 0;     // the GPU must not use the memory before the paging queue has reached it
@@ -59,7 +59,7 @@ struct GpuAllocation : AllocationState, RingPlace {
 
 // The value that a command or a surface state carries for this memory.
 inline GpuAddress AddressOf(const GpuAllocation& allocation, uint64_t offset = 0) {
-    return allocation.gpuAddress - allocation.addressBase + offset;
+    return allocation.commandAddress + offset;
 }
 
 // --- creation and release ------------------------------------------------------------------------------------------

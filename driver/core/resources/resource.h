@@ -215,6 +215,8 @@ struct alignas(16) Resource : Pooled<Resource> {
     // The memory that holds the auxiliary surface; only with an `auxRecord`.
     GpuAllocation& AuxAllocation() { return auxRecord->own ? auxRecord->own : main; }
     bool Compresses() const { return auxRecord && auxRecord->compresses; }
+    // Whether a clear or a copy may have to be carried out before anybody uses it. One test for both.
+    bool MayHaveWaitingWork() const { return bool(waitingCopy) | bool(waitingClear); }
     bool HasClearedBlocks() const { return auxRecord && auxRecord->blocks->anyCleared; }
     // When the render pipeline writes it.
     void NoteDrawnTo() {
@@ -250,6 +252,8 @@ void DropClear(Resource& resource);
 // still gets: nobody should write there before. A clear that waits beside a copy is the older one, and the copy settles
 // it in its turn.
 [[gnu::always_inline]] inline HRESULT PrepareResourceForUse(Device& device, Resource& resource) {
+    if (!resource.MayHaveWaitingWork()) [[likely]]
+        return S_OK;
     if (resource.waitingCopy) [[unlikely]]
         if (const HRESULT hr = CarryOutCopy(device, resource); Failed(hr)) return hr;
     return resource.waitingClear ? CarryOutClear(device, resource) : S_OK;

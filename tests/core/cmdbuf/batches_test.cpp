@@ -180,7 +180,7 @@ TEST_F(SUITE(Batches), EndEarlyWhenTheyReferToTooMuchMemory) {
     EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
     stream.Write(MiNoop{});
     const uint64_t batch = core.commands.batchFence;
-    core.commands.batchMemoryBudget = core.commands.referencedBytes;
+    core.commands.ReferToNoMore();
     EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
     EXPECT_EQ(core.commands.batchFence, batch) << "the first primitive needs it all";
     ForgetBarriers(core);  // as behind the primitive

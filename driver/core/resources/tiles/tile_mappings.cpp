@@ -25,7 +25,7 @@ HRESULT ReserveTiles(Device& device, SurfaceLayout* layout, Resource& resource) 
     memory.deferredPlace = new (std::nothrow) DeferredMemory;
     if (!memory.deferredPlace) return E_OUTOFMEMORY;
     const HRESULT hr = device.adapter.layouts->ReserveAddresses(*layout, AddressServicesOf(device));
-    memory.gpuAddress = layout->reservedAddress;
+    memory.gpuAddress = memory.commandAddress = layout->reservedAddress;
     return hr;
 }
 
