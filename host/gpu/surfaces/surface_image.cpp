@@ -1,5 +1,7 @@
 #include "host/gpu/surfaces/surface_image.h"
 
+#include <algorithm>
+
 namespace host {
 namespace {
 
@@ -48,6 +50,8 @@ SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip
         CheckReadable(gpu, bytes, use == Use::Copied);
 
     if (!surface.auxiliary.address) return;
+    if (mip > 0 && std::max(shape.width, shape.height) >> mip == 0)
+        throw Refusal{"auxiliary surfaces end with the mip whose width and height are 1"};
     const SurfaceShape auxiliary =
         AuxiliaryShape(shape.width, shape.height, surface.auxiliary.rowPitch, surface.auxiliary.sliceRows);
     auxiliary_ = Place(auxiliary, mip, slice);

@@ -10,6 +10,7 @@
 #include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/products.h"
 
+#include <bit>
 #include <cstring>
 #include <new>
 #include <utility>
@@ -146,6 +147,12 @@ HRESULT AllocateDepthAux(Device& device, const ResourceDesc& desc, DepthAux& dep
 
 // --- auxiliary surfaces ----------------------------------------------------------------------------------------------
 
+// They end with the mip whose width and height are 1. Volumes that are deeper go on below it.
+bool HasAllMipsBeside(const ResourceDesc& desc) {
+    const uint32_t largest = std::max(desc.mip0.TexelWidth, desc.mip0.TexelHeight);
+    return desc.mipLevels <= static_cast<uint32_t>(std::bit_width(largest));
+}
+
 bool HasFastClears(const Device& device, const ResourceDesc& desc, const SurfaceLayout& layout) {
     constexpr uint32_t kNever = ByFamily<uint32_t>(0, kResourceMiscProtected | kResourceMisc40000);
 
@@ -153,9 +160,11 @@ bool HasFastClears(const Device& device, const ResourceDesc& desc, const Surface
     if (kFamily == Family::Kin9 && isCompressed && device.info.Has(adapter_info::kCompressesOrClears)) return false;
 
     const bool volumes = kFamily == Family::Kin11 || products::kClearVolumesFast.Has(device.traits.productFamily);
-    return (desc.dimension == D3D10DDIRESOURCE_TEXTURE2D || (desc.IsVolume() && volumes)) && !desc.Has(kNever) &&
-           layout.tileMode == TileMode::TileY && desc.Binds(D3D10_DDI_BIND_RENDER_TARGET) && desc.sampleCount == 1 &&
-           IsCompressible(desc.format) && (!desc.IsShared() || desc.Binds(D3D10_DDI_BIND_PRESENT));
+    const bool hasShape =
+        desc.dimension == D3D10DDIRESOURCE_TEXTURE2D || (desc.IsVolume() && volumes && HasAllMipsBeside(desc));
+    return hasShape && !desc.Has(kNever) && layout.tileMode == TileMode::TileY &&
+           desc.Binds(D3D10_DDI_BIND_RENDER_TARGET) && desc.sampleCount == 1 && IsCompressible(desc.format) &&
+           (!desc.IsShared() || desc.Binds(D3D10_DDI_BIND_PRESENT));
 }
 
 // Zero stands for blocks that are neither compressed nor cleared.

@@ -1,7 +1,6 @@
 #include "driver/core/resources/surfaces/surface_requests.h"
 
 #include <algorithm>
-#include <bit>
 
 namespace CORE {
 namespace {
@@ -172,12 +171,10 @@ LayoutRequest AuxiliarySurface(const ResourceDesc& desc) {
             request.format = LayoutFormat::Auxiliary128;
             break;
     }
-    // The slices of a volume are those of an array, whose mips end when width and height are 1.
+    // The slices of a volume are those of an array.
     request.type = LayoutType::Texture2D;
     request.arraySize = std::max(desc.arraySize, request.depth);
     request.depth = 1;
-    const uint32_t largest = std::max(desc.mip0.TexelWidth, request.height);
-    request.maxLod = std::min<uint32_t>(request.maxLod, std::bit_width(largest) - 1);
     return request;
 }
 

@@ -78,10 +78,11 @@ TEST_P(TargetClears, KeepToTheirMipAndSlices) {
         {.width = 24, .height = 12, .mips = 3, .slices = 6},
         {.width = 24, .height = 12, .mips = 3, .slices = 6, .dimension = D3D10DDIRESOURCE_TEXTURECUBE},
         {.width = 24, .height = 12, .depth = 12, .mips = 3, .dimension = D3D10DDIRESOURCE_TEXTURE3D},
+        {.width = 8, .height = 8, .depth = 33, .mips = 6, .dimension = D3D10DDIRESOURCE_TEXTURE3D},
         {.width = 24, .mips = 3, .slices = 6, .dimension = D3D10DDIRESOURCE_TEXTURE1D},
     };
     for (host::Texture shape : shapes) {
-        SCOPED_TRACE(testing::Message() << "dimension " << shape.dimension);
+        SCOPED_TRACE(testing::Message() << "dimension " << shape.dimension << ", depth " << shape.depth);
         shape.bind = D3D10_DDI_BIND_RENDER_TARGET;
         const auto target = device.Create(shape);
         for (UINT mip = 0; mip < shape.mips; ++mip) Clear(device, {.resource = target, .mip = mip}, kRed);
