@@ -1,5 +1,6 @@
 // Errors reach the runtime once, and a device whose GPU is gone answers as it should.
 #include "tests/device_test.h"
+#include "tests/drawing.h"
 #include "tests/driver/event_providers.h"
 
 #include <cstring>
@@ -77,6 +78,22 @@ TEST_P(Errors, OfARemovedDeviceReplaceWhatWouldNeedTheGpu) {
     EXPECT_TRUE(device.Flush(0, 0));
     device.Destroy(buffer);
     EXPECT_THAT(device.TakeErrors(), IsEmpty());
+}
+
+// It no longer hears what the application unbinds before it releases it.
+TEST_P(Errors, OfARemovedDeviceEndAllDraws) {
+    Drawing drawing(device, 8, 8);
+    drawing.SetRectangle(-1, 1, 1, -1);
+    const auto vertexShader = device.Create(ShaderFromText(kPassPosition));
+    device.VsSetShader(vertexShader);
+    const auto arguments = CreateBuffer(device, std::vector<UINT>{6, 1, 0, 0, 0}, kVertices);
+    device.kernel.Remove();
+    device.Flush(0, 0);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(D3DDDIERR_DEVICEREMOVED));
+
+    device.Destroy(vertexShader);
+    device.DrawInstancedIndirect(arguments, 0);
+    device.DrawIndexedInstancedIndirect(arguments, 0);
 }
 
 // However many steps of a call fail for it.
