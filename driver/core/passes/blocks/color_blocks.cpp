@@ -28,9 +28,10 @@ uint32_t SlicesOfMip(const Resource& resource, uint32_t mip) {
 HRESULT Settle(Device& device, Resource& resource, const PassCommands& commands) {
     const ScopedPredicationOff predicationOff(device);
     const ResourceDesc& desc = resource.desc;
+    const uint32_t rowsOfBlock = desc.Binds(D3D11_DDI_BIND_UNORDERED_ACCESS) ? kRowsOfAccessedBlock : kRowsOfBlock;
     HRESULT hr = S_OK;
     for (uint32_t mip = 0; mip < desc.mipLevels && Succeeded(hr); ++mip) {
-        const PassRectangle blocks = BlocksOfMip(desc, mip);
+        const PassRectangle blocks = BlocksOfMip(desc, mip, rowsOfBlock);
         InternalPass pass(device, {.kernel = kClearTargetKernel,
                                    .commands = commands,
                                    .width = static_cast<uint32_t>(blocks.right),

@@ -6,8 +6,9 @@
 namespace CORE {
 
 // All blocks of a mip. The pixels of such a pass stand for several texels each, and its commands say what becomes of
-// them (PixelStage). The rows that one stands for are those of single-sampled surfaces.
-inline constexpr uint32_t kRowsOfBlock = 32;
+// them (PixelStage). The rows that one stands for are those of single-sampled surfaces. Some that shaders write have
+// smaller blocks than targets have, and working on more than there are is harmless.
+inline constexpr uint32_t kRowsOfBlock = 32, kRowsOfAccessedBlock = 16;
 PassRectangle BlocksOfMip(const ResourceDesc& desc, uint32_t mip, uint32_t rowsOfBlock = kRowsOfBlock);
 
 // All slices of a mip with their auxiliary surface, in the format in which blocks were last cleared. Slices with memory

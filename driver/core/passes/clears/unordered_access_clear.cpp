@@ -11,9 +11,6 @@
 namespace CORE {
 namespace {
 
-// Some of these surfaces have smaller blocks than targets have. Clearing more than there are is harmless.
-constexpr uint32_t kRowsOfAccessedBlock = 16;
-
 // The texel's bits reach memory as they are. What else reads it may do so from any cache.
 PassDescription DescriptionFor(uint32_t width, uint32_t height) {
     return {.kernel = kClearTargetKernel, .width = width, .height = height, .closing = Barrier::FullCacheFlush};
