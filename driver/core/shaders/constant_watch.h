@@ -46,6 +46,8 @@ public:
         }
         return Finish();
     }
+    // For whoever looks again for the same draw: frames are judged by their draws.
+    void TakeLookBack() { --looks_; }
 
 private:
     struct Value {

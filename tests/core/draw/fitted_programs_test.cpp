@@ -64,6 +64,7 @@ constexpr auto kTexels = [] {
 // Draws one pixel after another, and knows which colours they should have.
 class SUITE(FittedPrograms) : public testing::Test {
 protected:
+    static constexpr uint32_t kMostDraws = 200;  // of a frame
     static constexpr UINT kPixels = 64, kParts = 2, kVectorsOfPart = 16, kPartBytes = kVectorsOfPart * 16;
     using Flags = std::array<uint32_t, kParts>;  // at the beginning of each part of a buffer
 
@@ -85,7 +86,8 @@ protected:
     struct EagerDevice : OpenedDevice {
         explicit EagerDevice(const AdapterKind& kind) : OpenedDevice(kind.Info()) {
             kind.ShrinkHeaps(core.commands);
-            core.compiler->constantRules.fill({.frames = 1, .framesWithValue = 1, .calmFrames = 0, .leastSaving = 0});
+            core.compiler->constantRules.fill(
+                {.frames = 1, .framesWithValue = 1, .calmFrames = 0, .mostLooks = kMostDraws, .leastSaving = 0});
         }
     };
     struct Application : EagerDevice {
@@ -296,6 +298,28 @@ TEST_F(SUITE(FittedPrograms), SuitEveryDraw) {
     }
     EXPECT_GT(vertexVariants, 1u);
     EXPECT_GT(pixelVariants, 1u);
+}
+
+TEST_F(SUITE(FittedPrograms), EndWithTooManyDrawsOfAFrame) {
+    Application application(kAdapterKinds[0]);
+    Prepare(application);
+    host::Device& device = application.device;
+    const auto buffer =
+        device.Create(host::Buffer{.size = kParts * kPartBytes, .bind = kConstants}, ContentsOf({0, 1}).data());
+    const auto draw = [&](uint32_t draws) {
+        for (uint32_t i = 0; i < draws; ++i) {
+            const UINT first = i % kParts * kVectorsOfPart, count = kVectorsOfPart;
+            device.PsSetConstantBuffers(0, 1, &buffer, &first, &count);
+            device.Draw(6, 0);
+        }
+    };
+    const ShaderObject& shader = *ShaderFrom(application.pixelShaders[0]);
+    draw(2);
+    device.Flush(0, 0);
+    draw(kMostDraws - 1);
+    EXPECT_TRUE(shader.constantWatch);
+    draw(1);
+    EXPECT_FALSE(shader.constantWatch);
 }
 
 }  // namespace

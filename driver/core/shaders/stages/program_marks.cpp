@@ -17,7 +17,9 @@ bool HasSameConstants(const Device& device, ShaderObject& shader) {
     const bool isMarked =
         marks.cbRangesDirty & MaskOf(shader.stage) || marks.stateDirty & AllOf(TraitsOf(shader.stage).constants);
     if (!shader.constantWatch || (!isMarked && shader.constantWatch->HasSeen(device.frames.number))) return true;
-    return HashOfList(LookAtConstants(device, shader)) == shader.variants.wantedKey.constants;
+    const bool isSame = HashOfList(LookAtConstants(device, shader)) == shader.variants.wantedKey.constants;
+    if (!isSame && shader.constantWatch) shader.constantWatch->TakeLookBack();  // the choice that follows looks again
+    return isSame;
 }
 
 // A program may still be compiled, or get the memory that it lacks.
