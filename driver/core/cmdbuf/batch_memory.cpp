@@ -143,6 +143,7 @@ void RewindHeaps(Device& device) {
 }
 
 HRESULT EvictIdleBatchMemory(Device& device, uint64_t lastUse) {
+    const std::scoped_lock lock(device.memory.residency);
     const std::span sets(device.commands.batches->sets);
     for (const auto& set : sets.first(sets.size() - 1)) {
         if (set->commands.lastUseFence > lastUse || IsBusy(device, set->commands)) break;

@@ -68,7 +68,7 @@ HRESULT TakeBatchMemory(Device& device);
 // Points the stream and the heaps to the start of their memory, which the batch being written uses.
 void RewindHeaps(Device& device);
 
-// Lets the kernel driver take what no batch after `lastUse` has needed. The caller holds Memory::residency.
+// Lets the kernel driver take what no batch after `lastUse` has needed. Any thread may.
 HRESULT EvictIdleBatchMemory(Device& device, uint64_t lastUse);
 
 // The next batch's memory will have room for what was too much now.

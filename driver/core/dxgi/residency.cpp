@@ -7,7 +7,6 @@
 #include "driver/core/passes/blocks/color_blocks.h"
 
 #include <algorithm>
-#include <mutex>
 #include <span>
 
 namespace CORE {
@@ -46,43 +45,25 @@ HRESULT DDI_CALL QueryResourceResidency(DXGI_DDI_ARG_QUERYRESOURCERESIDENCY* arg
 
 // --- trimming --------------------------------------------------------------------------------------------------------
 
-namespace {
-
-// Evicts what was used up to a batch, the oldest first: as many bytes as the budget has, and then waiting for the GPU;
-// or all that it has passed.
-HRESULT EvictOldest(Device& device, uint64_t lastUse, uint64_t* budget) {
-    RingPlace& residents = device.memory.residents;
-    for (RingPlace* place = residents.next; place != &residents && (!budget || *budget != 0);) {
-        GpuAllocation& oldest = static_cast<GpuAllocation&>(*place);
-        place = place->next;
-        if (oldest.lastUseFence > lastUse || (!budget && IsBusy(device, oldest))) break;
-        if (const HRESULT hr = WaitForFence(device, oldest.lastUseFence); Failed(hr)) return hr;
-        if (const HRESULT hr = EvictAllocation(device, oldest); Failed(hr)) return hr;
-        if (budget) *budget -= std::min(*budget, oldest.allocationSize);
-    }
-    device.memory.lastTrimFence = CompletedFence(device.memory);
-    return S_OK;
-}
-
-}  // namespace
-
 // Memory goes that wasn't used during a whole period, or as much as the runtime wants. It may ask on any thread, while
 // another one draws.
 HRESULT DDI_CALL TrimResidencySet(DXGI_DDI_ARG_TRIMRESIDENCYSET* arguments) {
     if (!arguments) return S_OK;
     Device& device = DeviceFrom(arguments->hDevice);
-    const std::scoped_lock lock(device.memory.residency);
-    if (arguments->TrimFlags & kTrimRestartPeriodic) device.memory.lastTrimFence = CompletedFence(device.memory);
-    if (arguments->TrimFlags & kTrimPeriodic) {
-        const uint64_t lastTrim = device.memory.lastTrimFence;
+    Memory& memory = device.memory;
+    const UINT flags = arguments->TrimFlags;
+    if (flags & kTrimRestartPeriodic) memory.lastTrimFence = CompletedFence(memory);
+    if (flags & kTrimPeriodic) {
+        const uint64_t lastTrim = memory.lastTrimFence;
+        uint64_t all = UINT64_MAX;  // the GPU has passed it, so nobody waits
         if (const HRESULT hr = EvictIdleBatchMemory(device, lastTrim); Failed(hr)) return hr;
-        if (const HRESULT hr = EvictOldest(device, lastTrim, nullptr); Failed(hr)) return hr;
+        if (const HRESULT hr = EvictOldest(device, lastTrim, all); Failed(hr)) return hr;
+        memory.lastTrimFence = CompletedFence(memory);
     }
-    if (!(arguments->TrimFlags & kTrimToBudget)) return S_OK;
+    if (!(flags & kTrimToBudget)) return S_OK;
     const uint64_t lastSubmitted = device.commands.lastSubmittedFence;
-    uint64_t budget = arguments->NumBytesToTrim;
-    const HRESULT hr = EvictOldest(device, lastSubmitted ? lastSubmitted - 1 : 0, &budget);
-    arguments->NumBytesToTrim = budget;
+    const HRESULT hr = EvictOldest(device, lastSubmitted ? lastSubmitted - 1 : 0, arguments->NumBytesToTrim);
+    memory.lastTrimFence = CompletedFence(memory);
     return hr;
 }
 

@@ -30,17 +30,11 @@ HRESULT RequestResidency(Device& device, const GpuAllocation& allocation, UINT f
 
 // Evicts what was used longest ago, but nothing that the batch being written uses.
 void Trim(Device& device, uint64_t bytes) {
-    Memory& memory = device.memory;
-    memory.releases.FreeAllPassed(CompletedFence(memory));
-    for (RingPlace* place = memory.residents.next; place != &memory.residents && bytes > 0;) {
-        GpuAllocation& oldest = static_cast<GpuAllocation&>(*place);
-        place = place->next;
-        if (IsInBatch(device, oldest) || Failed(WaitForFence(device, oldest.lastUseFence))) return;
-        bytes -= std::min(bytes, oldest.allocationSize);
-        EvictAllocation(device, oldest);
-    }
+    device.memory.releases.FreeAllPassed(CompletedFence(device.memory));
+    EvictOldest(device, device.commands.batchFence - 1, bytes);
 }
 
+// Can take long, so nobody holds Memory::residency meanwhile. Other threads only look at what is resident.
 HRESULT MakeResident(Device& device, GpuAllocation& allocation) {
     uint64_t bytesToTrim = 0;
     HRESULT hr = RequestResidency(device, allocation, 0, bytesToTrim);
@@ -74,11 +68,15 @@ void NotePrimary(CommandBuffer& commands, const GpuAllocation& allocation) {
 
 // Nobody takes the memory away again before the batch is done.
 HRESULT KeepForBatch(Device& device, GpuAllocation& allocation) {
-    const std::scoped_lock lock(device.memory.residency);
-    const HRESULT hr = allocation.isResident ? S_OK : MakeResident(device, allocation);
+    std::unique_lock lock(device.memory.residency);
+    if (!allocation.isResident) {
+        lock.unlock();
+        if (const HRESULT hr = MakeResident(device, allocation); Failed(hr)) return hr;
+        lock.lock();
+    }
     allocation.EnterBefore(device.memory.residents);
     allocation.lastUseFence = device.commands.batchFence;
-    return hr;
+    return S_OK;
 }
 
 // When even that fails which must succeed, the kernel driver has given the device up.
@@ -107,10 +105,7 @@ void NoteUse(Device& device, GpuAllocation& allocation, bool write) {
 }
 
 void KeepResident(Device& device, GpuAllocation& allocation) {
-    std::unique_lock lock(device.memory.residency);
-    const HRESULT hr = MakeResident(device, allocation);
-    lock.unlock();
-    if (Failed(hr)) LoseDevice(device, allocation, hr);
+    if (const HRESULT hr = MakeResident(device, allocation); Failed(hr)) LoseDevice(device, allocation, hr);
     device.memory.pagingFenceToWait.RaiseTo(allocation.pagingFence);
 }
 
@@ -123,6 +118,27 @@ HRESULT EvictAllocation(Device& device, GpuAllocation& allocation) {
     if (Failed(hr) && hr != E_PENDING) return hr;
     allocation.isResident = false;
     allocation.Leave();
+    return S_OK;
+}
+
+// Whatever happened during a wait, the oldest comes first again.
+HRESULT EvictOldest(Device& device, uint64_t lastUse, uint64_t& bytes) {
+    const RingPlace& residents = device.memory.residents;
+    std::unique_lock lock(device.memory.residency);
+    while (bytes > 0 && !residents.IsAlone()) {
+        GpuAllocation& oldest = static_cast<GpuAllocation&>(*residents.next);
+        const uint64_t fence = oldest.lastUseFence;
+        if (fence > lastUse) break;
+        if (IsBusy(device, oldest)) {
+            lock.unlock();
+            if (const HRESULT hr = WaitForFence(device, fence); Failed(hr)) return hr;
+            lock.lock();
+            continue;
+        }
+        const uint64_t size = oldest.allocationSize;
+        if (const HRESULT hr = EvictAllocation(device, oldest); Failed(hr)) return hr;
+        bytes -= std::min(bytes, size);
+    }
     return S_OK;
 }
 

@@ -63,4 +63,8 @@ inline bool IsBusy(const Device& device, const GpuAllocation& allocation) {
 // the caller holds Memory::residency.
 HRESULT EvictAllocation(Device& device, GpuAllocation& allocation);
 
+// The same for so many bytes of what no batch after `lastUse` has used, the oldest first; what is missing then stays in
+// `bytes`. Waits for the GPU where it must, and other threads go on meanwhile.
+HRESULT EvictOldest(Device& device, uint64_t lastUse, uint64_t& bytes);
+
 }  // namespace CORE

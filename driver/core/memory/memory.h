@@ -59,12 +59,12 @@ struct Memory {
     GpuAddress generalStateBase = kGeneralStateBase;
 
     MemoryPolicies policies;
-    // The system trims memory on a thread of its own: who changes what is resident holds the lock.
+    // The system trims memory on a thread of its own: who changes what is resident holds the lock, but never for long.
     SpinLock residency;
     RingPlace residents;  // the memory used longest ago comes first
     DeferredReleases releases;
     bool hasWaitingOffers = false;
-    uint64_t lastTrimFence = 0;  // completed when the runtime last had memory trimmed
+    std::atomic<uint64_t> lastTrimFence = 0;  // completed when the runtime last had memory trimmed
 };
 
 // Creation's share in this folder: the fence, the paging queue, and what they need.

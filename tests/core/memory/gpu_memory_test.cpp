@@ -6,6 +6,10 @@
 #include "tests/core/core_test.h"
 
 #include <array>
+#include <chrono>
+#include <functional>
+#include <future>
+#include <utility>
 
 namespace CORE {
 namespace {
@@ -217,6 +221,42 @@ TEST_F(SUITE(GpuMemory), TakesMemoryFromWhatTheBatchDoesNotUse) {
         EXPECT_EQ(ValueIn(memory[1]), 3u);
         Submit();
     }
+}
+
+// Whoever frees some may have to wait for the GPU: the system on a thread of its own, or a draw that lacks memory.
+// Meanwhile others draw, create and release.
+TEST_F(SUITE(GpuMemory), KeepsOneThreadWaitingAlone) {
+    static std::function<void()> meanwhile;
+    static std::future<void> others;
+    static decltype(D3DDDI_DEVICECALLBACKS::pfnWaitForSynchronizationObjectFromCpuCb) wait;
+    wait = std::exchange(
+        core.runtime.kernel.pfnWaitForSynchronizationObjectFromCpuCb,
+        [](RuntimeHandle hDevice, const D3DDDICB_WAITFORSYNCHRONIZATIONOBJECTFROMCPU* arguments) DDI_CALL {
+            others = std::async(std::launch::async, meanwhile);
+            EXPECT_EQ(others.wait_for(std::chrono::minutes(1)), std::future_status::ready) << "they are locked out";
+            return wait(hDevice, arguments);
+        });
+    GpuAllocation memory = Allocate(4096), more = Allocate(4096), drawnMeanwhile = Allocate(4096);
+    const auto useLongAgo = [&] {
+        for (uint32_t batch = 0; batch < 2; ++batch) {
+            WriteByGpu(batch ? more : memory, 1);
+            Submit();
+        }
+    };
+
+    useLongAgo();
+    meanwhile = [&] { WriteByGpu(drawnMeanwhile, 7); };
+    EXPECT_EQ(device.dxgi.TrimResidencySet({.TrimFlags = kTrimToBudget, .NumBytesToTrim = 1}), S_OK);
+    EXPECT_FALSE(memory.isResident);
+    EXPECT_TRUE(IsInBatch(core, drawnMeanwhile));
+
+    useLongAgo();
+    meanwhile = [&] { EXPECT_TRUE(Allocate(4096)); };
+    GpuAllocation another = Allocate(4096);
+    adapter.kernel.FailCall(host::KernelCall::MakeResident, 1, E_OUTOFMEMORY);
+    WriteByGpu(another, 1);
+    EXPECT_TRUE(another.isResident);
+    core.runtime.kernel.pfnWaitForSynchronizationObjectFromCpuCb = wait;
 }
 
 TEST_F(SUITE(GpuMemory), LosesTheDeviceWhenThereIsNoneLeft) {
