@@ -421,6 +421,7 @@ TEST(FailingApplications, FindWhatCanStillBeThere) {
         {.name = "has hierarchical depth", .setting = "HierarchicalDepth"},
         {.name = "lets copies wait", .copiesWait = true},
         {.name = "little memory", .memory = 2 << 20},
+        {.name = "compresses, in a batch for each pass", .setting = "RenderCompression", .memory = 1 << 12},
     };
     const uint32_t seed = RandomSeed();
     for (const Family family : host::kFamilies) {

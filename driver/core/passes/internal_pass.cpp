@@ -152,6 +152,16 @@ inline SpaceNeed InternalPass::Need() const {
     };
 }
 
+HRESULT MakeRoomForPasses(Device& device, uint32_t count) {
+    static_assert(kStateBytes + kDrawBytes + kPassEndBytes + kPipelineSwitchBytes <= kKeptFreeCommands);
+    const CommandBuffer& commands = device.commands;
+    return EnsureSpace(device, {.commands = count * kKeptFreeCommands,
+                                .dynamic = count * commands.dynamicHeap.limits.keptFree,
+                                .surfaces = count * commands.surfaceHeap.limits.keptFree,
+                                .tables = count * commands.bindingTablePool.limits.keptFree,
+                                .vertices = count * kPage});
+}
+
 // --- state ---------------------------------------------------------------------------------------------------------
 
 // Its state is of use to no other pass.

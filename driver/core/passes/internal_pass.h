@@ -160,6 +160,9 @@ private:
     HRESULT result_ = S_OK;
 };
 
+// For passes of few rectangles that have to be in the same batch. Each goes on to make room itself.
+HRESULT MakeRoomForPasses(Device& device, uint32_t count);
+
 // --- passes without rectangles ---------------------------------------------------------------------------------------
 
 // They begin with BeginGraphicsCall and LeaveDrawModes. This is the end, given what the latter answered. Room for

@@ -55,14 +55,14 @@ Replacement::~Replacement() {
     if (holdsClear_) resource_.waitingClear->busy = false;
 }
 
-// Blocks that are cleared hide what is written beneath. Where they may be compressed, the same would be taken for
-// something else.
+// Blocks that are cleared hide what is written beneath. Compressed ones would take it for something else, and can't be
+// forgotten yet: the next batch may be refused, and with it the texels that come instead.
 HRESULT Replacement::Begin() {
     WaitingClear* const clear = resource_.waitingClear.get();
     const bool isReplaced = !device_.predicationEnabled && !IsCopied(resource_) && (!clear || !clear->busy);
     if (!isReplaced) return SettleMemory(device_, resource_);
     if (clear) holdsClear_ = clear->busy = true;
-    if (resource_.Compresses() && IsBehind(resource_)) return ForgetBlocks(device_, resource_);
+    if (resource_.auxRecord && resource_.auxRecord->blocks->anyCompressed) return SettleBlocks(device_, resource_);
     return resource_.depth ? SettleDepthBlocks(device_, resource_) : S_OK;
 }
 

@@ -61,6 +61,14 @@ HRESULT DrawResolve(Device& device, const PassSurface& target, Resource& from, u
     return pass.Finish();
 }
 
+// Whether the next two passes, of which the first clears the target's blocks, are sure to be in one batch. Else the
+// second could be refused alone.
+bool FitIntoBatch(Device& device, const Resource& to, const Texel& texel) {
+    const bool hasOthers = to.HasClearedBlocks() && to.auxRecord->blocks->clear.texel != texel;  // to settle first
+    return !hasOthers && Succeeded(MakeRoomForPasses(device, 2)) &&
+           device.commands.memoryLeft >= static_cast<int64_t>(to.main.surfaceSize);
+}
+
 // Blocks that are only cleared in the source can be so in the target, too. That pays where samplers read them as they
 // are: others would have them written after all, by one more pass. Gives the target, cleared already.
 std::optional<PassSurface> ForwardClear(Device& device, Resource& to, uint32_t subresource, const Resource& from,
@@ -68,7 +76,7 @@ std::optional<PassSurface> ForwardClear(Device& device, Resource& to, uint32_t s
     if (!from.HasClearedBlocks() || !CanClearBlocks(device, to)) return {};
     const Texel& texel = from.auxRecord->blocks->clear.texel;
     const std::optional<ClearValue> value = ValueOf(format, texel);
-    if (!value || !CanSampleBlocks(device, to, *value)) return {};
+    if (!value || !CanSampleBlocks(device, to, *value) || !FitIntoBatch(device, to, texel)) return {};
 
     const SubresourceIndex index = IndexInMemory(to, subresource);
     View view;

@@ -151,6 +151,37 @@ TEST(SUITE(ResolvesOfClearedBlocks), WriteAllOfATargetThatCannotBeCleared) {
     EXPECT_THAT(device.Contents(target), testing::Each(kGreenTexel));
 }
 
+// Each pass may have to begin a batch, and any of them may be refused.
+TEST(SUITE(ResolvesOfClearedBlocks), HappenWholeOrNotAtAll) {
+    const SwitchedOn compression{"RenderCompression"};
+    OpenedDevice opened;
+    host::Device& device = opened.device;
+    const host::Texture single{.width = 40, .height = 20, .bind = kTarget | kSampled};
+    host::Texture multisampled = single;
+    multisampled.samples = 4;
+    const auto source = device.Create(multisampled);
+    const auto view = device.Create(host::RenderTargetView{source});
+    constexpr D3D10_DDI_RECT kHalf{0, 0, 40, 10};
+    device.ClearRenderTargetView(view, kGreen.data());
+    device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, kRed.data(), &kHalf, 1);
+    opened.core.commands.batchMemoryBudget = 1;
+    for (uint32_t nth = 1; nth <= 4; ++nth) {
+        const auto target = device.Create(single);
+        device.Finish();
+        opened.adapter.kernel.FailCall(host::KernelCall::SubmitCommand, nth, E_OUTOFMEMORY);
+        device.ResourceResolveSubresource(target, 0, source, 0, single.format);
+        device.Finish();
+        opened.adapter.kernel.CancelFailures();
+        device.TakeErrors();
+        ASSERT_EQ(SettleMemory(opened.core, *ResourceFrom(target)), S_OK);
+        device.Finish();
+        const auto texels = device.Contents(target);
+        const auto greenOnes = std::ranges::count(texels, kGreenTexel), redOnes = std::ranges::count(texels, kRedTexel);
+        EXPECT_TRUE(greenOnes == redOnes && (redOnes == 0 || redOnes == 400))
+            << nth << ": " << greenOnes << " and " << redOnes;
+    }
+}
+
 TEST_F(SUITE(Resolves), RefuseSourcesOfOneSample) {
     const host::Texture texture{.width = 8, .height = 8, .bind = kTarget};
     device.ResourceResolveSubresource(device.Create(texture), 0, device.Create(texture), 0, texture.format);
