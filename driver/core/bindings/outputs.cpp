@@ -170,7 +170,7 @@ void SetOutputs(Device& device, const Targets& targets, DepthStencilView* depth,
         Resource& resource = *ResourceFrom(target->hResource);
         SettleForSurface(device, resource, target->surfaceState);
         PrepareToWrite(device, *target, StateGroup::Outputs);
-        resource.NoteDrawnTo();
+        resource.NoteDrawnTo(device);
     }
     if (depth) {
         PrepareToWrite(device, *depth, StateGroup::Outputs);

@@ -42,6 +42,12 @@ HRESULT SettleMemory(Device& device, Resource& resource) {
     return resource.depth ? SettleDepthBlocks(device, resource) : S_OK;
 }
 
+void SettleShared(Device& device) {
+    const RingPlace& shared = device.resources.shownToOthers;
+    for (const RingPlace* place = shared.next; place != &shared; place = place->next)
+        SettleMemory(device, *static_cast<const SharedBlocks&>(*place).resource);
+}
+
 HRESULT ForgetContents(Device& device, Resource& resource) {
     if (device.predicationEnabled || IsCopied(resource)) return SettleMemory(device, resource);
     DropClear(resource);

@@ -10,6 +10,9 @@ namespace CORE {
 // A failure is reported already.
 HRESULT SettleMemory(Device& device, Resource& resource);
 
+// The same for all textures that other devices share: these read the memory once the application has flushed.
+void SettleShared(Device& device);
+
 // The same for contents that the application gives up.
 HRESULT ForgetContents(Device& device, Resource& resource);
 

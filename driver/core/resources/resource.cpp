@@ -56,6 +56,12 @@ Resource::~Resource() {
     if (device) DestroySharedAllocations(*device, Allocations(), hRTResource);
 }
 
+void Resource::ShowToOthers(Device& device) {
+    if (!desc.IsShared()) return;
+    auxRecord->shared.resource = this;
+    auxRecord->shared.EnterBefore(device.resources.shownToOthers);
+}
+
 void NoteKind(Device& device, const Resource& resource) {
     const bool isSampled = resource.desc.Binds(D3D10_DDI_BIND_SHADER_RESOURCE);
     if (resource.depth && isSampled) device.resources.hadSampledDepth = true;

@@ -142,6 +142,14 @@ struct BlockMarks {
     bool anyCompressed = false;  // perhaps
 };
 
+// The place among those whose blocks have to be settled whenever the application flushes: other devices that share the
+// texture know nothing of them. It stays there from the first such block on.
+struct SharedBlocks : RingPlace {
+    ~SharedBlocks() { Leave(); }
+
+    struct Resource* resource = nullptr;
+};
+
 // An auxiliary surface says which blocks of a colour surface are compressed, or cleared without having been written.
 // That of a multisampled one says which samples are equal, too.
 struct AuxRecord {
@@ -152,6 +160,7 @@ struct AuxRecord {
     bool fastClears = false;
     bool compresses = false;  // whoever reads the surface past the render pipeline has to know
     Journaled<BlockMarks> blocks;
+    SharedBlocks shared;
 };
 
 struct ResourceExtension;
@@ -219,9 +228,13 @@ struct alignas(16) Resource : Pooled<Resource> {
     bool MayHaveWaitingWork() const { return bool(waitingCopy) | bool(waitingClear); }
     bool HasClearedBlocks() const { return auxRecord && auxRecord->blocks->anyCleared; }
     // When the render pipeline writes it.
-    void NoteDrawnTo() {
-        if (Compresses()) auxRecord->blocks.ChangeForGood([](BlockMarks& marks) { marks.anyCompressed = true; });
+    void NoteDrawnTo(Device& device) {
+        if (!Compresses()) return;
+        auxRecord->blocks.ChangeForGood([](BlockMarks& marks) { marks.anyCompressed = true; });
+        ShowToOthers(device);
     }
+    // When it may have blocks that other devices can't read.
+    void ShowToOthers(Device& device);
 };
 
 inline Resource* ResourceFrom(D3D10DDI_HRESOURCE handle) {

@@ -1,6 +1,7 @@
 // What the device knows of its resources as a whole. They may be created on several threads.
 #pragma once
 
+#include "driver/common/ring_place.h"
 #include "driver/core/family.h"
 
 #include <atomic>
@@ -13,6 +14,7 @@ struct ResourceCounts {
     std::atomic<uint32_t> restrictedShared = 0;  // there now: shared, with restricted contents
     std::atomic<bool> hadSampledDepth = false;
     std::atomic<bool> hadCompressed = false;
+    RingPlace shownToOthers;  // SharedBlocks, for the thread that draws
 };
 
 // Is counted while it lives.

@@ -158,8 +158,10 @@ void TakeTurns(host::Device& first, host::Device& second) {
         }
         if (isAcquired)
             device.ReleaseResource(&user.shared, 0);
-        else
+        else if (below(2))
             device.dxgi.ResolveSharedResource({.hResource = user.shared});
+        else
+            device.Flush(0, 0);
     }
 }
 

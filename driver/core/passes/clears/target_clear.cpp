@@ -145,7 +145,7 @@ HRESULT ClearTarget(Device& device, RenderTargetView& view, const Color& color,
     if (resource->HasClearedBlocks())
         if (const HRESULT hr = SettleForSurface(device, *resource, view.surfaceState); Failed(hr)) return hr;
     const HRESULT hr = DrawClear(device, view, *resource, color, rectangles);
-    resource->NoteDrawnTo();
+    resource->NoteDrawnTo(device);
     NoteWritten(device, *resource);
     return hr;
 }

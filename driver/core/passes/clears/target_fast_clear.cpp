@@ -52,6 +52,7 @@ std::optional<HRESULT> ClearBlocks(Device& device, const View& view, Resource& r
     BlockMarks& marks = resource.auxRecord->blocks.Change(device.commands.journal);
     marks.clear = {SurfaceFormatOf(view.format, false), texel, *value};
     marks.anyCleared = true;
+    resource.ShowToOthers(device);
     PassSurface surface = SlicesOf(device, view, resource);
     pass.Draw({&surface, 1}, view.sliceCount);
     NoteWritten(device, resource);

@@ -85,7 +85,7 @@ std::optional<PassSurface> ForwardClear(Device& device, Resource& to, uint32_t s
     view.firstSlice = index.slice;
     const std::optional<HRESULT> hr = ClearBlocks(device, view, to, texel);
     if (!hr || Failed(*hr)) return {};
-    to.NoteDrawnTo();
+    to.NoteDrawnTo(device);
     return SlicesOf(device, view, to);
 }
 
