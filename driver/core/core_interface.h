@@ -9,6 +9,9 @@ struct CoreInterface {
     HRESULT(DDI_CALL* pfnCreateDevice)(D3D10DDI_HADAPTER, D3D11DDIARG_CREATEDEVICE*);
 };
 
+// A copy flag of layers that know what comes next: nobody will read the source's texels again.
+inline constexpr UINT kCopyGivesSourceUp = 0x8000'0000;
+
 // What layers may ask of a core's device beside the runtime's tables. `memory` is what the runtime keeps for it.
 struct CoreServices {
     // No layer asks for these yet, up to isRequest.

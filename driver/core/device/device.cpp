@@ -13,6 +13,7 @@
 #include "driver/core/extensions/extensions.h"
 #include "driver/core/queries/metrics_link.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
+#include "driver/core/resources/memory_exchange.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/profiler_link.h"
 #include "driver/shadercache/shader_cache.h"

@@ -24,6 +24,7 @@ namespace CORE {
 
 class CallRecorder;
 class LiveFunctions;
+class MemoryExchanges;
 class ToolLink;
 struct Bindings;
 struct BoundCompute;
@@ -125,6 +126,7 @@ struct Device : LayersPlace, DeviceParts {
     DrawState draws;
     std::unique_ptr<CallRecorder> recorder;          // from the first dispatch on
     std::unique_ptr<UploadBuffer> uploads;           // from the first upload on
+    std::unique_ptr<MemoryExchanges> exchanges;      // from the first exchange on
     std::unique_ptr<Extensions> extensions;          // what applications ask beyond the interface
     std::unique_ptr<PresentPacing> pacing;           // where the application's profile asks for it
     std::unique_ptr<MetricsLink> metrics;            // below the metrics layer

@@ -3,6 +3,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/draw/multi_draw_request.h"
 #include "driver/core/extensions/resource_extension.h"
+#include "driver/core/resources/memory_exchange.h"
 #include "driver/core/resources/waiting_work.h"
 
 namespace CORE {
@@ -31,6 +32,7 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
 
     // What waits for its turn finds the resource through its handle.
     LeaveWaitingCopy(device, *ResourceFrom(hResource));
+    if (device.exchanges && device.exchanges->Has(*ResourceFrom(hResource))) FlushDevice(device, FlushFlags::EvenEmpty);
 
     std::unique_ptr<Resource> resource(ResourceFrom(hResource));
     ForgetConstantBuffer(device, *resource);

@@ -14,7 +14,9 @@ void ProfileDevice::Open(Adapter& adapter) {
     nextBytes = {next.pfnCalcPrivateResourceSize(hDevice, nullptr),
                  next.pfnCalcPrivateShaderResourceViewSize(hDevice, nullptr),
                  next.pfnCalcPrivateRenderTargetViewSize(hDevice, nullptr),
-                 next.pfnCalcPrivateShaderSize(hDevice, nullptr, nullptr)};
+                 next.pfnCalcPrivateShaderSize(hDevice, nullptr, nullptr),
+                 next.pfnCalcPrivateBlendStateSize(hDevice, nullptr),
+                 next.pfnCalcPrivateRasterizerStateSize(hDevice, nullptr)};
     core = CoreServicesOf(adapter.info.RenderCoreFamily());
     if (profile.Has(Feature::TrimSimulation)) trims.emplace(hDevice, nextDxgi);
     if (adapter.libraryProfile) JoinLibrary(*this, adapter);

@@ -16,13 +16,23 @@
 
 // What the next layer wants of the memory of objects, whatever they are like.
 struct NextBytes {
-    SIZE_T resource, shaderView, targetView, shader;
+    SIZE_T resource, shaderView, targetView, shader, blendState, rasterizerState;
+};
+
+// What else is bound that decides where draws write, and whether something of the old texels stays.
+struct PassOutput {
+    D3D10_DDI_VIEWPORT viewport{};
+    D3D10_DDI_RECT scissor{};
+    bool hasScissor = false;
+    bool mayKeepTexels = false;
+    bool hasDepth = false;
 };
 
 // XCom 2 and Batman: Arkham Origins only (wrappers/held_copies.h).
 struct HeldCopies {
     uint64_t pixelShader = 0;                // the bound one's hash
     D3D10DDI_HRESOURCE target{}, texture{};  // bound to the first slots
+    PassOutput output;
 
     // The pass that was drawn last, and whether the copy from its target to its texture waits.
     D3D10DDI_HRESOURCE passTarget{}, passTexture{};

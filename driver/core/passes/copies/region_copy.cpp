@@ -1,6 +1,7 @@
 #include "driver/core/passes/copies/region_copy.h"
 
 #include "driver/common/copy.h"
+#include "driver/core/core_interface.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/copies/buffer_copy.h"
@@ -9,6 +10,7 @@
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/cpu_access/subresource_copy.h"
 #include "driver/core/resources/cpu_access/upload_buffer.h"
+#include "driver/core/resources/memory_exchange.h"
 #include "driver/core/resources/surfaces/channel_layout.h"
 #include "driver/core/resources/surfaces/surface_allocation.h"
 
@@ -248,6 +250,8 @@ void DDI_CALL ResourceCopyRegion(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hD
     extent.depth = std::min(extent.depth, room.depth - dstZ);
     if (to->desc.IsBuffer()) extent.width = std::min(extent.width, room.width - dstX);
     Device& device = DeviceFrom(hDevice);
+    const bool isWhole = !pSrcBox && (dstX | dstY | dstZ) == 0 && to->desc.SubresourceCount() == 1;
+    if (copyFlags == kCopyGivesSourceUp && isWhole && MoveTexels(device, *to, *from)) return;
     if (copyFlags == D3D11_1DDI_COPY_DISCARD && to != from && Failed(ForgetContents(device, *to))) return;
     CopyRegion(device, {*to, dstSubresource, dstX, dstY, dstZ}, CornerOf(*from, srcSubresource, box), extent);
 }

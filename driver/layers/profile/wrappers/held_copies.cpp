@@ -1,6 +1,6 @@
 #include "driver/layers/profile/wrappers/held_copies.h"
 
-#include <utility>
+#include "driver/core/core_interface.h"
 
 namespace {
 
@@ -10,26 +10,21 @@ bool CanChangePlaces(const ProfileDevice& device, D3D10DDI_HRESOURCE one, D3D10D
            blocks[0]->shape == blocks[1]->shape;
 }
 
-bool ChangePlaces(ProfileDevice& device, D3D10DDI_HRESOURCE one, D3D10DDI_HRESOURCE other) {
-    const D3D10DDI_HRESOURCE resources[] = {one, other};
-    DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIES record{device.hDevice, resources, 2};
-    if (Failed(device.nextDxgi.pfnRotateResourceIdentities(&record))) return false;
-    std::swap(PlaceOfBlock(device, one), PlaceOfBlock(device, other));
-    return true;
+bool Covers(float begin, float size, UINT pixels) {
+    return begin <= 0 && begin + size >= static_cast<float>(pixels);
 }
 
-// The runtime takes the memory back with the handle for which it was made.
-void TakeOwnMemoryBack(ProfileDevice& device, D3D10DDI_HRESOURCE hResource) {
-    const ResourceBlock* const block = BlockOf(device, hResource);
-    if (!block || !block->madeFor.pDrvPrivate || block->madeFor == hResource) return;
-    D3D10DDI_HRESOURCE other = block->madeFor;
-    while (BlockOf(device, other)->madeFor != hResource) other = BlockOf(device, other)->madeFor;
-
-    {
-        const PredicateOff predicateOff(device);
-        device.next.pfnResourceCopy(device.hDevice, hResource, other);
-    }
-    ChangePlaces(device, hResource, other);
+// As far as its state decides. The passes themselves draw to all pixels that they may.
+bool ReplacesTarget(const ProfileDevice& device) {
+    const PassOutput& output = device.copies.output;
+    const TextureShape& target = BlockOf(device, device.copies.target)->shape;
+    const auto& [left, top, width, height, nearest, farthest] = output.viewport;
+    const D3D10_DDI_RECT& scissor = output.scissor;
+    const bool isCut =
+        output.hasScissor && (scissor.left > 0 || scissor.top > 0 || scissor.right < static_cast<INT>(target.width) ||
+                              scissor.bottom < static_cast<INT>(target.height));
+    return !output.mayKeepTexels && !output.hasDepth && !isCut && Covers(left, width, target.width) &&
+           Covers(top, height, target.height);
 }
 
 }  // namespace
@@ -44,16 +39,16 @@ TextureShape ShapeOf(const D3D11DDIARG_CREATERESOURCE& creation) {
     return {creation.Format, creation.pMipInfoList->TexelWidth, creation.pMipInfoList->TexelHeight, creation.BindFlags};
 }
 
-void MakeHeldCopy(ProfileDevice& device) {
+void MakeHeldCopy(ProfileDevice& device, UINT flags) {
     device.copies.isHeld = false;
-    device.next.pfnResourceCopy(device.hDevice, device.copies.passTexture, device.copies.passTarget);
+    device.next.pfnResourceCopyRegion(device.hDevice, device.copies.passTexture, 0, 0, 0, 0, device.copies.passTarget,
+                                      0, nullptr, flags);
 }
 
 void BeginPass(ProfileDevice& device) {
     HeldCopies& copies = device.copies;
     const bool isNext = copies.target == copies.passTarget && copies.texture == copies.passTexture;
-    if (copies.isHeld && isNext && ChangePlaces(device, copies.target, copies.texture)) copies.isHeld = false;
-    if (copies.isHeld) MakeHeldCopy(device);
+    if (copies.isHeld) MakeHeldCopy(device, isNext && ReplacesTarget(device) ? kCopyGivesSourceUp : 0);
     const bool isKnown = CanChangePlaces(device, copies.target, copies.texture);
     copies.passTarget = isKnown ? copies.target : D3D10DDI_HRESOURCE();
     copies.passTexture = isKnown ? copies.texture : D3D10DDI_HRESOURCE();
@@ -66,5 +61,4 @@ void Forget(ProfileDevice& device, D3D10DDI_HRESOURCE hResource) {
     if (hResource == copies.passTarget || hResource == copies.passTexture) copies.passTarget = copies.passTexture = {};
     if (hResource == copies.target) copies.target = {};
     if (hResource == copies.texture) copies.texture = {};
-    TakeOwnMemoryBack(device, hResource);
 }

@@ -1,6 +1,7 @@
 // XCom 2 and Batman: Arkham Origins draw an effect in many passes: each reads a texture and fills a target, which is
-// then copied into the texture for the next one. The layer holds such a copy back. The next pass has both change places
-// instead, since it overwrites the target; whatever else might see the texture has the copy made first.
+// then copied into the texture for the next one. The layer holds such a copy back. When the next pass overwrites all of
+// the target, its texels need not be copied but only to move; whatever else might see the texture has the copy made
+// first.
 #pragma once
 
 #include "driver/common/hash.h"
@@ -14,7 +15,7 @@ struct ForPasses {
     static bool IsWanted(const Profile& profile) { return profile.Is(App::XCom2, App::BatmanArkhamOrigins); }
 };
 
-void MakeHeldCopy(ProfileDevice& device);
+void MakeHeldCopy(ProfileDevice& device, UINT flags = 0);
 void BeginPass(ProfileDevice& device);
 void Forget(ProfileDevice& device, D3D10DDI_HRESOURCE hResource);  // which is about to be destroyed
 TextureShape ShapeOf(const D3D11DDIARG_CREATERESOURCE& creation);
@@ -45,13 +46,15 @@ struct MakesRoomFor : ForPasses {
     static SIZE_T Call(const auto& next, auto... arguments) { return next(arguments...) + sizeof(Note); }
 };
 
-template <SIZE_T NextBytes::*ofView>
-struct NotesResource : ForPasses {
-    static void Call(const auto& next, const auto* creation, auto hView, RuntimeHandle hRTView) {
-        next(creation, hView, hRTView);
-        PutNote(hView.pDrvPrivate, next.device.nextBytes.*ofView, creation->hDrvResource);
+// Of an object that will be bound: what describe(creation) says.
+template <SIZE_T NextBytes::*ofObject, auto describe>
+struct NotesCreation : ForPasses {
+    static void Call(const auto& next, const auto* creation, auto handle, RuntimeHandle hRTObject) {
+        next(creation, handle, hRTObject);
+        PutNote(handle.pDrvPrivate, next.device.nextBytes.*ofObject, describe(*creation));
     }
 };
+inline constexpr auto kResourceOf = [](const auto& view) { return view.hDrvResource; };
 
 struct NotesHash : ForPasses {
     static void Call(const auto& next, const UINT* code, D3D10DDI_HSHADER hShader, RuntimeHandle hRTShader,
@@ -72,10 +75,12 @@ struct NotesTexture : ForPasses, TakesOver {
 };
 
 struct NotesTarget : ForPasses, TakesOver {
-    static void Call(const auto& next, const D3D10DDI_HRENDERTARGETVIEW* views, UINT count, auto... arguments) {
+    static void Call(const auto& next, const D3D10DDI_HRENDERTARGETVIEW* views, UINT count, UINT numToClear,
+                     D3D10DDI_HDEPTHSTENCILVIEW hDepthStencil, auto... arguments) {
         const void* const first = count == 0 ? nullptr : views->pDrvPrivate;
         next.device.copies.target = NoteOf<D3D10DDI_HRESOURCE>(first, next.device.nextBytes.targetView);
-        next(views, count, arguments...);
+        next.device.copies.output.hasDepth = hDepthStencil.pDrvPrivate != nullptr;
+        next(views, count, numToClear, hDepthStencil, arguments...);
     }
 };
 
@@ -85,6 +90,46 @@ struct NotesPixelShader : ForPasses {
         next(hShader, interfaces...);
     }
 };
+
+// --- what decides whether a pass leaves anything of its target -----------------------------------------------------
+
+inline constexpr auto kMayKeepTexels = [](const D3D11_1_DDI_BLEND_DESC& blending) -> UINT {
+    constexpr UINT kAllChannels = 0xF;
+    const D3D11_1_DDI_RENDER_TARGET_BLEND_DESC& target = blending.RenderTarget[0];
+    return blending.AlphaToCoverageEnable || target.BlendEnable || target.LogicOpEnable ||
+           target.RenderTargetWriteMask != kAllChannels;
+};
+inline constexpr auto kHasScissor = [](const D3DWDDM2_0DDI_RASTERIZER_DESC& rasterizer) -> UINT {
+    return rasterizer.ScissorEnable != 0;
+};
+
+struct NotesBlending : ForPasses {
+    static void Call(const auto& next, D3D10DDI_HBLENDSTATE hState, const FLOAT* factor, UINT sampleMask) {
+        next.device.copies.output.mayKeepTexels =
+            NoteOf<UINT>(hState.pDrvPrivate, next.device.nextBytes.blendState) || !(sampleMask & 1);
+        next(hState, factor, sampleMask);
+    }
+};
+struct NotesRasterizer : ForPasses {
+    static void Call(const auto& next, D3D10DDI_HRASTERIZERSTATE hState) {
+        next.device.copies.output.hasScissor = NoteOf<UINT>(hState.pDrvPrivate, next.device.nextBytes.rasterizerState);
+        next(hState);
+    }
+};
+struct NotesViewport : ForPasses {
+    static void Call(const auto& next, UINT count, UINT numToClear, const D3D10_DDI_VIEWPORT* viewports) {
+        next.device.copies.output.viewport = count ? *viewports : D3D10_DDI_VIEWPORT{};
+        next(count, numToClear, viewports);
+    }
+};
+struct NotesScissor : ForPasses {
+    static void Call(const auto& next, UINT count, UINT numToClear, const D3D10_DDI_RECT* rectangles) {
+        next.device.copies.output.scissor = count ? *rectangles : D3D10_DDI_RECT{};
+        next(count, numToClear, rectangles);
+    }
+};
+
+// -------------------------------------------------------------------------------------------------------------------
 
 // No callback brings it back after the layer has drawn something itself.
 struct NotesPredicate {
@@ -127,10 +172,15 @@ struct NotesShape : ForPasses {
     static void Call(const auto& next, const D3D11DDIARG_CREATERESOURCE* creation, D3D10DDI_HRESOURCE hResource,
                      RuntimeHandle hRTResource) {
         next(creation, hResource, hRTResource);
-        if (ResourceBlock* const block = BlockOf(next.device, hResource)) {
-            block->shape = ShapeOf(*creation);
-            block->madeFor = hResource;
-        }
+        if (ResourceBlock* const block = BlockOf(next.device, hResource)) block->shape = ShapeOf(*creation);
+    }
+};
+
+// The runtime takes memory back with the resource for which it was made. What may move belongs to the driver alone.
+struct KeepsMemoryFromRuntime : ForPasses {
+    static void Call(const auto& next, const D3D11DDIARG_CREATERESOURCE* creation, D3D10DDI_HRESOURCE hResource,
+                     RuntimeHandle hRTResource) {
+        next(creation, hResource, ShapeOf(*creation) == TextureShape() ? hRTResource : nullptr);
     }
 };
 
@@ -165,7 +215,7 @@ struct StepsOf<&Slots::pfnCalcPrivateShaderResourceViewSize> {
 };
 template <>
 struct StepsOf<&Slots::pfnCreateShaderResourceView> {
-    using All = Steps<AsksLibrary, NotesResource<&NextBytes::shaderView>>;
+    using All = Steps<AsksLibrary, NotesCreation<&NextBytes::shaderView, kResourceOf>>;
 };
 template <>
 struct StepsOf<&Slots::pfnCalcPrivateRenderTargetViewSize> {
@@ -173,7 +223,7 @@ struct StepsOf<&Slots::pfnCalcPrivateRenderTargetViewSize> {
 };
 template <>
 struct StepsOf<&Slots::pfnCreateRenderTargetView> {
-    using All = Steps<AsksLibrary, NotesResource<&NextBytes::targetView>>;
+    using All = Steps<AsksLibrary, NotesCreation<&NextBytes::targetView, kResourceOf>>;
 };
 template <>
 struct StepsOf<&Slots::pfnPsSetShaderResources> {
@@ -182,4 +232,36 @@ struct StepsOf<&Slots::pfnPsSetShaderResources> {
 template <>
 struct StepsOf<&Slots::pfnSetRenderTargets> {
     using All = Steps<AsksLibrary, NotesTarget>;
+};
+template <>
+struct StepsOf<&Slots::pfnCalcPrivateBlendStateSize> {
+    using All = Steps<AddsRoomForLibrary, MakesRoomFor<UINT>>;
+};
+template <>
+struct StepsOf<&Slots::pfnCreateBlendState> {
+    using All = Steps<AsksLibrary, NotesCreation<&NextBytes::blendState, kMayKeepTexels>>;
+};
+template <>
+struct StepsOf<&Slots::pfnSetBlendState> {
+    using All = Steps<AsksLibrary, NotesBlending>;
+};
+template <>
+struct StepsOf<&Slots::pfnCalcPrivateRasterizerStateSize> {
+    using All = Steps<AddsRoomForLibrary, MakesRoomFor<UINT>>;
+};
+template <>
+struct StepsOf<&Slots::pfnCreateRasterizerState> {
+    using All = Steps<AsksLibrary, NotesCreation<&NextBytes::rasterizerState, kHasScissor>>;
+};
+template <>
+struct StepsOf<&Slots::pfnSetRasterizerState> {
+    using All = Steps<AsksLibrary, NotesRasterizer>;
+};
+template <>
+struct StepsOf<&Slots::pfnSetViewports> {
+    using All = Steps<AsksLibrary, NotesViewport>;
+};
+template <>
+struct StepsOf<&Slots::pfnSetScissorRects> {
+    using All = Steps<AsksLibrary, NotesScissor>;
 };

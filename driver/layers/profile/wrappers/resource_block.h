@@ -19,8 +19,7 @@ struct TextureShape {
 
 struct ResourceBlock : Pooled<ResourceBlock> {
     TextureShape shape;
-    D3D10DDI_HRESOURCE madeFor;  // the handle with which the memory came
-    UINT miscFlags;              // with effects only
+    UINT miscFlags;  // with effects only
 };
 // With a profile library, its part lies here, behind room for more of the layer's.
 inline constexpr uint32_t kLibraryPartAt = 80;

@@ -95,7 +95,7 @@ struct StepsOf<&Slots::pfnCalcPrivateOpenedResourceSize> {
 template <>
 struct StepsOf<&Slots::pfnCreateResource> {
     using All = Steps<NotesShape, PreparesEffects, MakesBlock, CreatesForEffects, LibraryMayEnd, ZeroesSmallTexels,
-                      ZeroesTargets>;
+                      ZeroesTargets, KeepsMemoryFromRuntime>;
 };
 template <>
 struct StepsOf<&Slots::pfnOpenResource> {
