@@ -48,6 +48,7 @@ CREATE(D3D10DDI_HRASTERIZERSTATE, D3DWDDM2_0DDI_RASTERIZER_DESC, CalcPrivateRast
        DestroyRasterizerState)
 CREATE(D3D10DDI_HELEMENTLAYOUT, D3D10DDIARG_CREATEELEMENTLAYOUT, CalcPrivateElementLayoutSize, CreateElementLayout,
        DestroyElementLayout)
+CREATE(D3D10DDI_HQUERY, D3D10DDIARG_CREATEQUERY, CalcPrivateQuerySize, CreateQuery, DestroyQuery)
 #undef CREATE
 
 D3D10DDI_HRESOURCE Objects::CreateBuffer(UINT bytes, UINT bindFlags, const void* contents, UINT miscFlags,

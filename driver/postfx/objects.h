@@ -31,6 +31,7 @@ public:
     // Without contents it holds anything.
     D3D10DDI_HRESOURCE CreateBuffer(UINT bytes, UINT bindFlags, const void* contents = nullptr, UINT miscFlags = 0,
                                     UINT stride = 0);
+    D3D10DDI_HQUERY Create(const D3D10DDIARG_CREATEQUERY& query);
     D3D10DDI_HSHADER CreateComputeShader(std::string_view text);
     D3D10DDI_HSHADER CreateVertexShader(const AssembledShader& shader);
     D3D10DDI_HSHADER CreatePixelShader(const UINT* code, const D3D11_1DDIARG_STAGE_IO_SIGNATURES& signatures);

@@ -391,25 +391,31 @@ private:
         Note("picture", pictures_[Below(pictures_.size())].texture, kPicture);
     }
 
+    // Samples, or the statistics that are the same everywhere: vertices, primitives, and threads.
     void Count() {
-        const D3D10DDI_HQUERY query = device_.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_OCCLUSION});
+        const bool countsAll = Chance(2);
+        const D3D10DDI_HQUERY query = device_.Create(
+            D3D10DDIARG_CREATEQUERY{countsAll ? D3D11DDI_QUERY_PIPELINESTATS : D3D10DDI_QUERY_OCCLUSION});
         device_.QueryBegin(query);
-        for (uint32_t i = 0; i < 3; ++i) Draw();
+        WorkForQuery(1 + Below(5));
         device_.QueryEnd(query);
         device_.Flush(0, 0);
         device_.Finish();
-        uint64_t samples = 0;
-        device_.QueryGetData(query, &samples, sizeof samples, 0);
-        findings_.push_back({step_, "samples", static_cast<size_t>(samples)});
+        std::array<uint64_t, 11> counts{};
+        device_.QueryGetData(query, counts.data(), sizeof counts, 0);
+        for (const size_t i : {0, 1, 2, 10}) findings_.push_back({step_, "count", static_cast<size_t>(counts[i])});
         device_.Destroy(query);
     }
     void Predicate() {
         if (Chance(2)) return device_.SetPredication({}, FALSE);
         const D3D10DDI_HQUERY query = device_.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_OCCLUSIONPREDICATE});
         device_.QueryBegin(query);
-        Draw();
+        WorkForQuery(Below(3));
         device_.QueryEnd(query);
         device_.SetPredication(query, Chance(2));
+    }
+    void WorkForQuery(uint32_t calls) {
+        for (uint32_t i = 0; i < calls; ++i) Chance(3) ? Show() : Chance(4) ? Dispatch() : Draw();
     }
     void Flush() { device_.Flush(0, 0); }
 
@@ -420,13 +426,17 @@ private:
                           .DstBottom = kHeight,
                           .hSrcResource = pictures_[Below(pictures_.size())].texture,
                           .Rotate = DXGI_DDI_MODE_ROTATION_IDENTITY});
-        device_.dxgi.Present({.hSurfaceToPresent = buffers_[0], .Flags = kPresentFlip});
+        const UINT flags = Chance(3) ? 0 : kPresentFlip;
+        device_.dxgi.Present({.hSurfaceToPresent = buffers_[0], .Flags = flags});
         device_.kernel.RunGpu();
         for (const host::Present& present : device_.kernel.TakePresents()) {
             const std::vector<char> texels = device_.Contents<char>(present);
             Note("shown", std::string_view(texels.data(), texels.size()));
         }
-        device_.Rotate(buffers_);
+        if (flags & kPresentFlip) device_.Rotate(buffers_);
+        if (Chance(2)) return;
+        device_.SetPredication({}, FALSE);
+        Note("buffer", buffers_[Below(buffers_.size())], kBuffer);
     }
     void Lend() {
         const uint32_t chosen = Below(pictures_.size());

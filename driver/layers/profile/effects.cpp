@@ -108,6 +108,7 @@ void DeviceEffects::SkipOnce(D3D10DDI_HRESOURCE surface) {
 // --- turns ---------------------------------------------------------------------------------------------------------
 
 DeviceEffects::Turn::Turn(DeviceEffects& effects) : predicateOff_(effects.device_), effects_(effects) {
+    effects.ForEachOpenQuery(&CountedQuery::Pause);
     effects.next_.CatchUp();
     effects.refusedBefore_ = effects.device_.core.refusedBatches(effects.device_.hDevice);
     OwnErrors::TakeLast();
@@ -118,6 +119,18 @@ DeviceEffects::Turn::~Turn() {
     effects_.haveTurn_ = false;
     effects_.ReportLoss();
     effects_.SendApplicationState();
+    effects_.ForEachOpenQuery(&CountedQuery::Resume);
+}
+
+void DeviceEffects::ForEachOpenQuery(void (CountedQuery::*work)()) {
+    for (RingPlace* place = openQueries_.next; place != &openQueries_; place = place->next)
+        Try([&] { (static_cast<CountedQuery&>(*place).*work)(); });
+}
+
+std::unique_ptr<CountedQuery> DeviceEffects::Accompany(D3D10DDI_QUERY kind, D3D10DDI_HQUERY hQuery) {
+    std::unique_ptr<CountedQuery> query;
+    if (CountedQuery::ResultBytes(kind) != 0) Try([&] { query = std::make_unique<CountedQuery>(next_, kind, hQuery); });
+    return query;
 }
 
 bool DeviceEffects::HasLostBatch() const {
@@ -127,8 +140,7 @@ bool DeviceEffects::HasLostBatch() const {
 // The batch that an effect found full may have held all that the application has drawn.
 void DeviceEffects::ReportLoss() const {
     const HRESULT hr = OwnErrors::TakeLast();
-    if (Failed(hr) && HasLostBatch() && device_.HearOf(hr))
-        device_.runtime.coreLayer.pfnSetErrorCb(device_.hRTCoreLayer, hr);
+    if (Failed(hr) && HasLostBatch()) device_.Report(hr);
 }
 
 D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {

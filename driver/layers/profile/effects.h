@@ -1,6 +1,7 @@
 // The post-processing of a device. The layer's steps tell it of surfaces, and give it a turn before they are shown.
 #pragma once
 
+#include "driver/layers/profile/counted_query.h"
 #include "driver/layers/profile/predicate.h"
 #include "driver/postfx/device.h"
 #include "driver/postfx/effect.h"
@@ -37,8 +38,8 @@ public:
 
     // --- turns -----------------------------------------------------------------------------------------------------
 
-    // While this lives, effects work in the application's place: no predicate holds, and the driver gets the state that
-    // it asks for from what they have bound. Then the application's own is sent again.
+    // While this lives, effects work in the application's place: no predicate holds, no query counts, and the driver
+    // gets the state that it asks for from what they have bound. Then the application's own is sent again.
     class Turn {
     public:
         explicit Turn(DeviceEffects& effects);
@@ -69,6 +70,12 @@ public:
         next_.bound.Send<slot>(next_.functions, next_.hDevice, start, count);
     }
 
+    // --- queries ---------------------------------------------------------------------------------------------------
+
+    // Null for one that a turn doesn't disturb.
+    std::unique_ptr<CountedQuery> Accompany(D3D10DDI_QUERY kind, D3D10DDI_HQUERY hQuery);
+    RingPlace& OpenQueries() { return openQueries_; }
+
     // --- the display -----------------------------------------------------------------------------------------------
 
     bool ReplaceSurfaces() const;
@@ -93,6 +100,7 @@ private:
     D3D10DDI_HRESOURCE Run(Entry& entry, const postfx::Showing& showing);
     bool HasLostBatch() const;
     void ReportLoss() const;
+    void ForEachOpenQuery(void (CountedQuery::*work)());
     bool AddSamples(D3D11DDIARG_CREATERESOURCE& creation) const;
     void SendApplicationState();
 
@@ -100,6 +108,7 @@ private:
     postfx::Device next_;
     postfx::DrawnPictures drawn_{next_};
     std::vector<Entry> effects_;  // in the order of their work
+    RingPlace openQueries_;
     bool haveTurn_ = false;
     uint32_t refusedBefore_ = 0;  // batches, when the last turn began
     postfx::Effect* atWork_ = nullptr;

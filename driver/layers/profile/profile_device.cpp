@@ -16,7 +16,8 @@ void ProfileDevice::Open(Adapter& adapter) {
                  next.pfnCalcPrivateRenderTargetViewSize(hDevice, nullptr),
                  next.pfnCalcPrivateShaderSize(hDevice, nullptr, nullptr),
                  next.pfnCalcPrivateBlendStateSize(hDevice, nullptr),
-                 next.pfnCalcPrivateRasterizerStateSize(hDevice, nullptr)};
+                 next.pfnCalcPrivateRasterizerStateSize(hDevice, nullptr),
+                 next.pfnCalcPrivateQuerySize(hDevice, nullptr)};
     core = CoreServicesOf(adapter.info.RenderCoreFamily());
     if (profile.Has(Feature::TrimSimulation)) trims.emplace(hDevice, nextDxgi);
     if (adapter.libraryProfile) JoinLibrary(*this, adapter);
@@ -36,6 +37,11 @@ bool ProfileDevice::HearOf(HRESULT hr) const {
     const LibraryHook hook = profileHooks.coreLayer[0];
     if (hook && profile.Has(Feature::ProfileLibrary)) hook(hDevice.pDrvPrivate, hr);
     return true;
+}
+
+// A lost device isn't kept from anybody.
+void ProfileDevice::Report(HRESULT hr) const {
+    if (hr != D3DDDIERR_DEVICEREMOVED && HearOf(hr)) runtime.coreLayer.pfnSetErrorCb(hRTCoreLayer, hr);
 }
 
 void ProfileDevice::HearOfMove(D3D11DDI_DEVICEFUNCS* newPlace) {

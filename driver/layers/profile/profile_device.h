@@ -16,7 +16,7 @@
 
 // What the next layer wants of the memory of objects, whatever they are like.
 struct NextBytes {
-    SIZE_T resource, shaderView, targetView, shader, blendState, rasterizerState;
+    SIZE_T resource, shaderView, targetView, shader, blendState, rasterizerState, query;
 };
 
 // What else is bound that decides where draws write, and whether something of the old texels stays.
@@ -49,6 +49,7 @@ struct ProfileDevice : LayerDevice {
     void Open(Adapter& adapter);
     void Close();
     bool HearOf(HRESULT) const;
+    void Report(HRESULT) const;  // what the layer has kept from the runtime, or found itself
     void HearOfMove(D3D11DDI_DEVICEFUNCS* newPlace);
     void HearOfSubObject(UINT id);
 

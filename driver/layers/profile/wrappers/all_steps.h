@@ -6,6 +6,7 @@
 #include "driver/layers/profile/wrappers/held_copies.h"
 #include "driver/layers/profile/wrappers/library.h"
 #include "driver/layers/profile/wrappers/presents.h"
+#include "driver/layers/profile/wrappers/queries.h"
 #include "driver/layers/profile/wrappers/resources.h"
 #include "driver/layers/profile/wrappers/sessions.h"
 #include "driver/layers/profile/wrappers/shaders.h"

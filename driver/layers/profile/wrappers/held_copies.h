@@ -206,10 +206,6 @@ struct StepsOf<&Slots::pfnResourceCopyRegion> {
     using All = Steps<AsksLibrary, ProcessesCopied, HoldsCopies, MakesHeldCopy>;
 };
 template <>
-struct StepsOf<&Slots::pfnSetPredication> {
-    using All = Steps<AsksLibrary, MakesHeldCopy, NotesPredicate>;
-};
-template <>
 struct StepsOf<&Slots::pfnCalcPrivateShaderResourceViewSize> {
     using All = Steps<AddsRoomForLibrary, MakesRoomFor<D3D10DDI_HRESOURCE>>;
 };

@@ -80,7 +80,9 @@ TEST_F(Effects, ComeBeforeCopiesByWhichSurfacesAreShown) {
 // The application's predicate and state come back; meanwhile the driver finds the effect's.
 TEST_F(Effects, StandInForTheApplication) {
     Resource surface = Create(D3D10_DDI_BIND_PRESENT);
-    D3D10DDI_HQUERY predicate{&device};
+    const D3D10DDIARG_CREATEQUERY creation{D3D10DDI_QUERY_OCCLUSIONPREDICATE};
+    ObjectMemory<D3D10DDI_HQUERY> predicate(device.functions.pfnCalcPrivateQuerySize(device.hDevice, &creation));
+    device.functions.pfnCreateQuery(device.hDevice, &creation, predicate, nullptr);
     device.functions.pfnSetPredication(device.hDevice, predicate, TRUE);
     device.TakeCalls();
     {
@@ -94,9 +96,10 @@ TEST_F(Effects, StandInForTheApplication) {
     constexpr uint32_t kPsShader = 3;
     EXPECT_EQ(calls[0].function, "callback");
     EXPECT_EQ(calls[0].words[0], kPsShader);
-    EXPECT_EQ(calls[1].words, (std::vector<uint32_t>{reinterpret_cast<uintptr_t>(&device), TRUE}));
+    EXPECT_EQ(calls[1].words, (std::vector<uint32_t>{predicate.Word(), TRUE}));
     device.callbacks.pfnStatePsShaderCb(device.hCoreLayer);
     EXPECT_EQ(device.TakeCalls()[0].function, "callback");
+    device.functions.pfnDestroyQuery(device.hDevice, predicate);
     device.functions.pfnDestroyResource(device.hDevice, surface);
 }
 
