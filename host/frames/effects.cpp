@@ -13,7 +13,7 @@
 namespace {
 
 constexpr FrameSize kFrame;
-constexpr float kDay = 0.8f;
+constexpr float kTimeOfDay = 0.8f;
 
 // The part of a frame that is compared, and how much larger it is shown.
 constexpr UINT kLeft = 186, kTop = 246, kWidth = 72, kHeight = 60, kScale = 3, kGap = 4;
@@ -66,7 +66,7 @@ std::vector<uint32_t> ShownFrame(Family family, const Comparison& effect) {
     host::SwapChain swapChain(device, kFrame.width, kFrame.height);
     device.dxgi.SetDisplayMode({.hResource = swapChain.BackBuffer()});
     Scene scene(device, kFrame, effect.samples);
-    scene.Draw(swapChain.BackBuffer(), kDay);
+    scene.Draw(swapChain.BackBuffer(), kTimeOfDay);
     if (const HRESULT hr = swapChain.Present(); Failed(hr)) throw host::Refused("pfnPresent", hr);
     device.kernel.RunGpu();
     return device.Contents(device.kernel.TakePresents().back());

@@ -9,14 +9,14 @@ namespace host::compiler {
 
 void FillInterfaceData(const CompiledProgram& program, std::span<const UINT> tables,
                        const D3D11DDIARG_POINTERDATA* pointers, void* destination) {
-    struct Interface {
+    struct Row {
         isa::Literal table{};
         D3D11DDIARG_POINTERDATA instance{};
     };
-    const size_t count = program.interfaceDataSize / sizeof(Interface);
+    const size_t count = program.interfaceDataSize / sizeof(Row);
     auto* const interfaces = static_cast<std::byte*>(destination);
     for (size_t i = 0; i < count; ++i) {
-        Interface one;
+        Row one;
         if (i < tables.size()) one = {{tables[i]}, pointers ? pointers[i] : D3D11DDIARG_POINTERDATA{}};
         std::memcpy(interfaces + i * sizeof one, &one, sizeof one);
     }

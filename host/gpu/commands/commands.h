@@ -17,7 +17,7 @@ using CommandDwords = std::span<const uint32_t>;
 
 // How a field's value is read and shown. An address fills its dword from the field's lowest bit up, and the next dword;
 // of other offsets and sizes the command leaves out the lowest bits, but they stay in place.
-enum class Show : uint8_t { Number, Signed, Hex, InPlace, Float, Register, Offset, Address };
+enum class Show : uint8_t { Number, Signed, Raw, InPlace, Float, Register, Offset, Address };
 
 enum class Core : uint8_t { Kin9 = 1, Kin11 = 2, Both = 3 };
 

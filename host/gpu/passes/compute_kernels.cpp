@@ -37,14 +37,14 @@ void RunIndirectDraw(GpuContext& gpu, ThreadGroups groups, ConstantData constant
     gpu.Store(output, kBatchEnd);
 }
 
-constexpr ComputeKernel kKernels[] = {
+constexpr ComputeKernel kComputeKernels[] = {
     {KernelNumber::IndirectDraw, RunIndirectDraw},
 };
 
 }  // namespace
 
 const ComputeKernel* FindComputeKernel(const GpuContext& gpu, uint64_t address) {
-    return FindKernel(gpu, address, kKernels);
+    return FindKernel(gpu, address, kComputeKernels);
 }
 
 }  // namespace host

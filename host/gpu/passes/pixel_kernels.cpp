@@ -123,7 +123,7 @@ void ResolveOntoClear(PassPixel& pixel) {
     if (!pixel.IsCleared(1, x, y)) Resolve<kSamples>(pixel);
 }
 
-constexpr PixelKernel kKernels[] = {
+constexpr PixelKernel kPixelKernels[] = {
     {KernelNumber::ClearTarget, ClearTarget},
     {KernelNumber::WriteDepthStencil, WriteNothing},
     {KernelNumber::CopyTexels, EachPixel<CopyTexel>},
@@ -153,7 +153,7 @@ constexpr PixelKernel kKernels[] = {
 }  // namespace
 
 const PixelKernel* FindPixelKernel(const GpuContext& gpu, uint64_t address) {
-    return FindKernel(gpu, address, kKernels);
+    return FindKernel(gpu, address, kPixelKernels);
 }
 
 }  // namespace host

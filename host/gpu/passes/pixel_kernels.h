@@ -6,7 +6,7 @@
 //         pixel.Write(0, pixel.Fetch(1, x, y));
 //     }
 //
-// A new one is that function and its row in kKernels.
+// A new one is that function and its row in kPixelKernels.
 #pragma once
 
 #include "host/gpu/passes/kernels.h"

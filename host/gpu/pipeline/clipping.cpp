@@ -7,20 +7,16 @@
 namespace host {
 namespace {
 
-enum Plane : uint32_t { kFront, kNear, kFar, kLeft, kRight, kTop, kBottom, kFirstDistance };
-
-float Number(uint32_t bits) {
-    return std::bit_cast<float>(bits);
-}
+enum ClipPlane : uint32_t { kFront, kNear, kFar, kLeft, kRight, kTop, kBottom, kFirstDistance };
 
 float DistanceOf(const Slot* vertex, uint32_t distance) {
-    return Number(vertex[kDistanceSlots + distance / 4][distance % 4]);
+    return NumberIn(vertex[kDistanceSlots + distance / 4][distance % 4]);
 }
 
 Slot Between(const Slot& from, const Slot& to, float part) {
     Slot between;
     for (int i = 0; i < 4; ++i)
-        between[i] = std::bit_cast<uint32_t>(Number(from[i]) + (Number(to[i]) - Number(from[i])) * part);
+        between[i] = std::bit_cast<uint32_t>(NumberIn(from[i]) + (NumberIn(to[i]) - NumberIn(from[i])) * part);
     return between;
 }
 
@@ -39,7 +35,8 @@ Clipper::Clipper(const GpuContext& gpu, uint32_t clips, uint32_t culls) : culls_
 // Not below 0: inside.
 float Clipper::Distance(const Slot* vertex, uint32_t plane) const {
     const Slot& position = vertex[kPositionSlot];
-    const float x = Number(position[0]), y = Number(position[1]), z = Number(position[2]), w = Number(position[3]);
+    const float x = NumberIn(position[0]), y = NumberIn(position[1]), z = NumberIn(position[2]),
+                w = NumberIn(position[3]);
     constexpr float kLeastW = 1e-7f;
     switch (plane) {
         case kFront:

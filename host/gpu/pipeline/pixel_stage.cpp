@@ -25,10 +25,6 @@ uint32_t ThreadLanes(CommandDwords stage) {
     return 4u << std::bit_width(Bits(stage[6], 2, 0));
 }
 
-float Number(uint32_t bits) {
-    return std::bit_cast<float>(bits);
-}
-
 bool IsPerspective(Interpolation mode) {
     return mode <= Interpolation::PerspectiveSample;
 }
@@ -98,7 +94,7 @@ void PixelStage::AddAttributes(const InterpolatedTriangle& triangle, const Primi
             attribute.constant = isWritten ? facts.leading[slot] : Slot{};
         } else {
             for (int c = 0; c < 4; ++c) {
-                const auto at = [&](int corner) { return Number(triangle.vertices[corner][slot][c]); };
+                const auto at = [&](int corner) { return NumberIn(triangle.vertices[corner][slot][c]); };
                 attribute.corners[0][c] = at(0);
                 attribute.corners[1][c] = at(1) - at(0);
                 attribute.corners[2][c] = at(2) - at(0);

@@ -7,10 +7,6 @@
 namespace host {
 namespace {
 
-float Number(uint32_t bits) {
-    return std::bit_cast<float>(bits);
-}
-
 float InPixels(int32_t position) {
     return static_cast<float>(position) / kPixel;
 }
@@ -82,9 +78,9 @@ void Rasterizer::BeginPixels(const InterpolatedTriangle& values) {
 
 Rasterizer::Corner Rasterizer::CornerOf(const Slot* vertex) const {
     const Slot& position = vertex[kPositionSlot];
-    const float reciprocalW = 1 / Number(position[3]);
+    const float reciprocalW = 1 / NumberIn(position[3]);
     const auto place = [&](int axis) {
-        return Number(position[axis]) * reciprocalW * viewport_->scale[axis] + viewport_->offset[axis];
+        return NumberIn(position[axis]) * reciprocalW * viewport_->scale[axis] + viewport_->offset[axis];
     };
     const auto fixed = [](float pixels) {
         constexpr float kFarthest = 1 << 15;
@@ -96,7 +92,7 @@ Rasterizer::Corner Rasterizer::CornerOf(const Slot* vertex) const {
 
 float Rasterizer::DepthOffset(const Corners& corners, Fill fill) const {
     const int enable = fill == Fill::Solid ? 9 : 8;
-    const float constant = Number(raster_[2]), scale = Number(raster_[3]), clamp = Number(raster_[4]);
+    const float constant = NumberIn(raster_[2]), scale = NumberIn(raster_[3]), clamp = NumberIn(raster_[4]);
     if (!Bits(raster_[1], enable, enable) || (constant == 0 && scale == 0)) return 0;
 
     float slope = 0;
@@ -119,7 +115,7 @@ void Rasterizer::DrawPoint(const Slot* vertex) {
     const Corner centre = CornerOf(vertex);
     const bool widthFromState = Bits(setup_[3], 11, 11);
     const float width =
-        widthFromState ? static_cast<float>(Bits(setup_[3], 10, 0)) / 8 : Number(vertex[kHeaderSlot][3]);
+        widthFromState ? static_cast<float>(Bits(setup_[3], 10, 0)) / 8 : NumberIn(vertex[kHeaderSlot][3]);
     const auto half = static_cast<int32_t>(width * kPixel / 2);
     const auto corner = [&](int32_t x, int32_t y) {
         return Corner{vertex, centre.x + x * half, centre.y + y * half, centre.z, centre.reciprocalW};
@@ -210,7 +206,7 @@ void Rasterizer::DrawWideLine(const Corner& from, const Corner& to) {
 void Rasterizer::DrawTriangle(const std::array<const Slot*, 3>& corners, uint32_t slots) {
     enum { kCullFront = 2, kCullBack = 3 };
     // The sign of the area that holds whatever is in front of the viewer: clip space points up.
-    const auto at = [&](int corner, int axis) { return double{Number(corners[corner][kPositionSlot][axis])}; };
+    const auto at = [&](int corner, int axis) { return double{NumberIn(corners[corner][kPositionSlot][axis])}; };
     const auto minor = [&](int a, int b) { return at(a, 0) * at(b, 1) - at(b, 0) * at(a, 1); };
     const double determinant = at(0, 3) * minor(1, 2) + at(1, 3) * minor(2, 0) + at(2, 3) * minor(0, 1);
     const bool isMirrored = viewport_->scale[0] * viewport_->scale[1] < 0;

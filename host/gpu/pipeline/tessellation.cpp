@@ -10,10 +10,6 @@ namespace {
 
 using isa::SystemValue;
 
-float Number(uint32_t bits) {
-    return std::bit_cast<float>(bits);
-}
-
 }  // namespace
 
 TessellationStages::TessellationStages(GpuContext& gpu)
@@ -50,9 +46,9 @@ TessellationStages::Result TessellationStages::Run(const PrimitiveList& patches,
     const auto output = static_cast<PatchOutput>(Bits(tessellator_[1], 9, 8));
     const auto partitioning = static_cast<Partitioning>(Bits(tessellator_[1], 13, 12));
     TessellationFactors factors;
-    for (int i = 0; i < 4; ++i) factors.edges[i] = Number(patch_.slots[0][i]);
-    for (int i = 0; i < 2; ++i) factors.inside[i] = Number(patch_.slots[1][i]);
-    const float most = Number(tessellator_[partitioning == Partitioning::FractionalOdd ? 2 : 3]);
+    for (int i = 0; i < 4; ++i) factors.edges[i] = NumberIn(patch_.slots[0][i]);
+    for (int i = 0; i < 2; ++i) factors.inside[i] = NumberIn(patch_.slots[1][i]);
+    const float most = NumberIn(tessellator_[partitioning == Partitioning::FractionalOdd ? 2 : 3]);
     const Tessellation tessellation =
         Tessellate(static_cast<PatchDomain>(Bits(tessellator_[1], 5, 4)), partitioning, output, most, factors);
 

@@ -11,6 +11,10 @@ namespace host {
 
 inline constexpr uint32_t kHeaderSlot = 0, kPositionSlot = 1, kDistanceSlots = 2;
 
+constexpr float NumberIn(uint32_t word) {
+    return std::bit_cast<float>(word);
+}
+
 constexpr uint32_t TargetSliceOf(const Slot* vertex) {
     return vertex[kHeaderSlot][1];
 }

@@ -9,20 +9,6 @@
 namespace host {
 namespace {
 
-enum Code : uint16_t {
-    kBc1 = 0x186,
-    kBc2 = 0x187,
-    kBc3 = 0x188,
-    kBc4 = 0x189,
-    kBc5 = 0x18A,
-    kBc1Srgb = 0x18B,
-    kBc2Srgb = 0x18C,
-    kBc3Srgb = 0x18D,
-    kBc4Signed = 0x199,
-    kBc5Signed = 0x19A,
-    kBc7Srgb = 0x1A3,
-};
-
 uint64_t Half(const Texel& block, int half) {
     return block[2 * half] | uint64_t{block[2 * half + 1]} << 32;
 }

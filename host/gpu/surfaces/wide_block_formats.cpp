@@ -1,5 +1,6 @@
 #include "host/gpu/surfaces/wide_block_formats.h"
 
+#include "host/gpu/surfaces/block_formats.h"
 #include "host/gpu/surfaces/small_float.h"
 
 #include <algorithm>
@@ -9,8 +10,6 @@
 
 namespace host {
 namespace {
-
-constexpr uint16_t kBc6hSigned = 0x1A1, kBc7 = 0x1A2, kBc7Srgb = 0x1A3, kBc6hUnsigned = 0x1A4;
 
 class BitReader {
 public:
