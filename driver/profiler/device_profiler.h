@@ -56,7 +56,7 @@ public:
         else
             TimeCall(kind);
     }
-    void EndCall() {
+    [[gnu::always_inline]] void EndCall() {
         if (active_) active_->EndCall();
         window_.EndCall();
     }
