@@ -366,9 +366,22 @@ constexpr std::string_view kLinesFollow = R"(
                 ld_uav_typed edges.x, texel, u1.x
                 and texel.x, at.x, l(1)
                 ishl texel.x, texel.x, l(2)
-                iadd texel.x, texel.x, side.x
-                ubfe hasEdge.x, l(1), texel.x, edges.x
+                xor side.w, side.y, l(2)
+                iadd texel.xy, texel.xxxx, side.xwxx
+                ubfe hasEdge.xy, l(1), texel.xyxx, edges.x
                 breakc_z hasEdge.x
+                if_nz hasEdge.y
+                    // Another line comes from this side. If it goes on beyond, it crosses this one.
+                    iadd texel.xy, at.xyxx, icb[side.x + 0].xyxx
+                    and side.w, texel.x, l(1)
+                    ishr texel.x, texel.x, l(1)
+                    ld_uav_typed edges.x, texel, u1.x
+                    ishl side.w, side.w, l(2)
+                    xor texel.x, side.y, l(2)
+                    iadd texel.x, texel.x, side.w
+                    ubfe hasEdge.y, l(1), texel.x, edges.x
+                endif
+                breakc_nz hasEdge.y
                 uge isLast.x, length.x, l(86)
                 breakc_nz isLast.x
             endloop

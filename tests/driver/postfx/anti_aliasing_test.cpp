@@ -80,13 +80,17 @@ private:
         for (int side = 0; side < 4 && !isStep && length > 0; ++side)
             if (edges >> side & 1) BlendLine(x, y, side, side, length, 0.8f);
     }
+    // Another line comes along between the pixel and the one before, on both sides of this one.
+    bool IsCrossed(int x, int y, int side, int direction) const {
+        return EdgesAt(x, y) & EdgesAt(x + kStepX[side], y + kStepY[side]) & 1 << (direction ^ 2);
+    }
     void Follow(int x, int y, int side, int direction) {
         int length = 0, atX = x, atY = y;
         do {
             ++length;
             atX += kStepX[direction];
             atY += kStepY[direction];
-        } while (length < 86 && EdgesAt(atX, atY) >> side & 1);
+        } while (length < 86 && EdgesAt(atX, atY) >> side & 1 && !IsCrossed(atX, atY, side, direction));
         BlendLine(x, y, side, direction, length, 1.8f);
     }
     void BlendLine(int x, int y, int side, int direction, int length, float weight) {
@@ -234,7 +238,9 @@ TEST_P(AntiAliasing, SmoothsEdgesAndNothingElse) {
     const uint32_t seed = RandomSeed();
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::mt19937 random(seed);
-    const Picture scene = Draw(SomeTriangles(random, kWidth, kHeight, 6), kWidth, kHeight, 1);
+    Picture scene = Draw(SomeTriangles(random, kWidth, kHeight, 6), kWidth, kHeight, 1);
+    for (int y = 0; y < kHeight / 5; ++y)  // a dithered part, where everything is an edge
+        for (int x = y % 2; x < kWidth / 5; x += 2) scene.colors[y * kWidth + x] = {1, 1, 1};
     for (const Format& format : kFormats) {
         SCOPED_TRACE(format.format);
         const auto picture = [&](const std::vector<uint64_t>& texels) {
