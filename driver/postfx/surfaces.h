@@ -16,6 +16,15 @@ namespace postfx {
 inline constexpr UINT kProtectedContents =
     D3D11_1DDI_RESOURCE_MISC_RESTRICTED_CONTENT | kResourceMiscProtected | kResourceMisc40000;
 
+// Whose colours go beyond 1.
+inline bool IsFloat(DXGI_FORMAT format) {
+    constexpr DXGI_FORMAT kFormats[] = {DXGI_FORMAT_R32G32B32A32_FLOAT, DXGI_FORMAT_R32G32B32_FLOAT,
+                                        DXGI_FORMAT_R16G16B16A16_FLOAT, DXGI_FORMAT_R32G32_FLOAT,
+                                        DXGI_FORMAT_R11G11B10_FLOAT,    DXGI_FORMAT_R16G16_FLOAT,
+                                        DXGI_FORMAT_R32_FLOAT,          DXGI_FORMAT_R16_FLOAT};
+    return std::ranges::count(kFormats, format) != 0;
+}
+
 template <class Companion>
 class Surfaces {
 public:

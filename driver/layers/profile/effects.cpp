@@ -12,6 +12,18 @@ using postfx::InPlaceEffect;
 using postfx::OwnErrors;
 using postfx::Showing;
 
+namespace {
+
+// What fails is left out: the makers' libraries may throw anything.
+void Try(auto work) {
+    try {
+        work();
+    } catch (...) {
+    }
+}
+
+}  // namespace
+
 // --- which ---------------------------------------------------------------------------------------------------------
 
 template <class Effect, class... Arguments>
@@ -33,7 +45,10 @@ DeviceEffects::DeviceEffects(const ProfileDevice& device, const Adapter& adapter
         leastSamples_ = settings.sampleCount;
     if (!adapter.displayProcessing) return;
     const postfx::Runtime runtime{device.runtime.coreLayer, device.interfaceVersion};
-    if (auto effect = adapter.displayProcessing->MakeEffect(next_, runtime)) effects_.push_back({std::move(effect)});
+    Try([&] {
+        if (auto effect = adapter.displayProcessing->MakeEffect(next_, runtime))
+            effects_.push_back({std::move(effect)});
+    });
 }
 
 DeviceEffects::~DeviceEffects() = default;
@@ -67,18 +82,6 @@ bool DeviceEffects::Change(D3D11DDIARG_CREATERESOURCE& creation) const {
     if (isChangedInPlace) creation.BindFlags |= InPlaceEffect::kBinds;
     return AddSamples(creation) || isChangedInPlace;
 }
-
-namespace {
-
-// What runs out of memory is left out.
-void Try(auto work) {
-    try {
-        work();
-    } catch (const std::bad_alloc&) {
-    }
-}
-
-}  // namespace
 
 void DeviceEffects::ForEach(auto work) {
     for (const Entry& entry : effects_) Try([&] { work(*entry.effect); });
@@ -151,7 +154,7 @@ D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
     D3D10DDI_HRESOURCE shown = showing.surface;
     try {
         shown = entry.effect->Run(showing);
-    } catch (const std::bad_alloc&) {
+    } catch (...) {
         entry.isOff = true;
     }
     next_.CatchUp();

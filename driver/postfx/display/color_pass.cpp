@@ -150,8 +150,7 @@ ColorPass::ColorPass(Device& device, const Runtime& runtime, std::shared_ptr<Plu
       pixelShader_(plugIn_.IsReady() ? MakePixelShader(objects_, plugIn_.Output()) : D3D10DDI_HSHADER()) {}
 
 bool ColorPass::Make(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface, ColoredSurface& colored) {
-    const auto table = TableOfDisplays(plugIn_.Of());
-    if (!table) return false;
+    if (IsFloat(creation.Format) || !TableOfDisplays(plugIn_.Of())) return false;  // tables end at 1
     const DXGI_FORMAT format = WithoutEncoding(creation.Format);
     MakeResult(creation, surface, format, 0, colored);
     colored.target =
@@ -161,7 +160,6 @@ bool ColorPass::Make(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOU
                                                                    .Tex2D = {.ArraySize = 1}});
     const D3D10DDI_MIPINFO& size = *creation.pMipInfoList;
     colored.viewport = {0, 0, static_cast<float>(size.TexelWidth), static_cast<float>(size.TexelHeight), 0, 1};
-    colored.table = *table;
     return true;
 }
 
@@ -169,7 +167,7 @@ bool ColorPass::Make(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOU
 
 void ColorPass::TakeOutput(const ColoredSurface& surface, const ColorSettings& settings) {
     PlugInOutput& output = plugIn_.Output();
-    const bool hasNewTable = plugIn_.Of().LooksUp() && surface.table >= tables_.size();
+    const bool hasNewTable = plugIn_.Of().LooksUp() && *surface.table >= tables_.size();
     const bool isNew = appliedChanges_ != settings.changes || hasNewTable;
     PlugInParameters parameters = settings.ofLibrary;
     if (!plugIn_.Of().IsLibrary()) {
@@ -253,8 +251,11 @@ void ColorPass::TakeConstants() {
 
 D3D10DDI_HRESOURCE ColorPass::Run(const Showing& showing) {
     const ColorSettings settings = settings_.Get();
-    const ColoredSurface* const surface = Find(showing.surface);
+    ColoredSurface* const surface = Find(showing.surface);
     if (!surface || !showing.isFlip || !settings.isEnabled || settings.isPaused) return showing.surface;
+    if (std::exchange(surface->changes, settings.changes) != settings.changes)
+        surface->table = TableOfDisplays(plugIn_.Of());
+    if (!surface->table) return showing.surface;
     {
         const auto lock = plugIn_.Lock();
         TakeOutput(*surface, settings);
@@ -267,7 +268,7 @@ D3D10DDI_HRESOURCE ColorPass::Run(const Showing& showing) {
 void ColorPass::Draw(const ColoredSurface& surface) {
     std::vector<D3D10DDI_HSHADERRESOURCEVIEW> textures = {surface.picture};
     for (size_t i = 0; i < tables_.size(); ++i)
-        if (plugIn_.Of().IsLibrary() || i == surface.table) textures.push_back(tables_[i].view);
+        if (plugIn_.Of().IsLibrary() || i == *surface.table) textures.push_back(tables_[i].view);
     const std::vector samplers(std::max<size_t>(textures.size(), 2), sampler_);
     constexpr UINT kStride = sizeof(Corner), kOffset = 0;
     constexpr std::array<FLOAT, 4> kFactor{};

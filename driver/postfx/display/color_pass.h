@@ -12,7 +12,8 @@ struct ColoredSurface : ReplacedSurface {
 
     D3D10DDI_HRENDERTARGETVIEW target{};
     D3D10_DDI_VIEWPORT viewport{};
-    uint32_t table = 0;
+    std::optional<uint32_t> table;  // that its displays have
+    uint32_t changes = 0;           // of the settings, when they were asked
 };
 
 struct ColorSettings {

@@ -82,6 +82,7 @@ bool RefreshList() {
     auto list = state.key ? ReadTableList(*state.key) : std::nullopt;
     if (!list) return false;
     state.list = *std::move(list);
+    state.files.clear();
     for (const NamedTable& table : state.list)
         if (state.files.size() < state.tables.size() && !std::ranges::count(state.files, table.file))
             state.files.push_back(table.file);
@@ -110,11 +111,10 @@ void LoadTables(PlugInOutput& output) {
 
 // --- constants -----------------------------------------------------------------------------------------------------
 
-// From a channel to the texture coordinate of its entry.
+// From a channel to the texture coordinate of its entry: from the middle of the first texel to that of the last.
 std::array<float, 2> LookUpConstants() {
-    const auto last = static_cast<float>(state.steps - 1);
-    const float step = 256 / last;
-    return {(last - 1) * step / 255, (step - 1) / 510};
+    const auto steps = static_cast<float>(state.steps);
+    return {(steps - 1) / steps, 0.5f / steps};
 }
 
 std::array<float, 6> FilterConstants(const PlugInParameters& parameters) {

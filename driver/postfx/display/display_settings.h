@@ -25,11 +25,11 @@ class WatchedSettings {
 public:
     using Read = std::function<Settings(const platform::RegistryKey&, const Settings& before)>;
 
+    // They are first read once the watch stands: no change comes between.
     WatchedSettings(const platform::RegistryKey& key, const Read& read)
-        : settings_(read(key, {})), watch_(platform::Hive::LocalMachine, kDisplayKey, [this, key, read] {
-              const std::scoped_lock lock(mutex_);
-              settings_ = read(key, settings_);
-          }) {}
+        : watch_(platform::Hive::LocalMachine, kDisplayKey, [this, key, read] { Refresh(key, read); }) {
+        Refresh(key, read);
+    }
 
     Settings Get() const {
         const std::scoped_lock lock(mutex_);
@@ -37,8 +37,13 @@ public:
     }
 
 private:
+    void Refresh(const platform::RegistryKey& key, const Read& read) {
+        const std::scoped_lock lock(mutex_);
+        settings_ = read(key, settings_);
+    }
+
     mutable std::mutex mutex_;
-    Settings settings_;
+    Settings settings_{};
     platform::RegistryWatch watch_;  // the last to be made, and the first to end
 };
 

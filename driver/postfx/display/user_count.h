@@ -13,8 +13,8 @@ public:
     // Says whether there is one more. What has begun for nobody ends at once.
     bool Join(const auto& begin, const auto& join, const auto& end) {
         const auto lock = Lock();
-        if (users_ == 0 && !begin()) return false;
-        const bool hasJoined = join();
+        if (users_ == 0 && !Succeeds(begin)) return false;
+        const bool hasJoined = Succeeds(join);
         if (hasJoined)
             ++users_;
         else if (users_ == 0)
@@ -28,6 +28,15 @@ public:
     }
 
 private:
+    // The makers' libraries may throw anything.
+    static bool Succeeds(const auto& step) {
+        try {
+            return step();
+        } catch (...) {
+            return false;
+        }
+    }
+
     std::mutex mutex_;
     uint32_t users_ = 0;
 };

@@ -12,14 +12,6 @@ D3D10DDI_HRESOURCE MakeControlBuffer(Objects& objects) {
         D3D11_DDI_RESOURCE_MISC_DRAWINDIRECT_ARGS | D3D11_DDI_RESOURCE_MISC_BUFFER_ALLOW_RAW_VIEWS);
 }
 
-bool IsFloat(DXGI_FORMAT format) {
-    constexpr DXGI_FORMAT kFormats[] = {DXGI_FORMAT_R32G32B32A32_FLOAT, DXGI_FORMAT_R32G32B32_FLOAT,
-                                        DXGI_FORMAT_R16G16B16A16_FLOAT, DXGI_FORMAT_R32G32_FLOAT,
-                                        DXGI_FORMAT_R11G11B10_FLOAT,    DXGI_FORMAT_R16G16_FLOAT,
-                                        DXGI_FORMAT_R32_FLOAT,          DXGI_FORMAT_R16_FLOAT};
-    return std::ranges::count(kFormats, format) != 0;
-}
-
 ColorStore StoreOf(const Device& device, DXGI_FORMAT format) {
     if (IsFloat(format)) return ColorStore::Float;
     if (IsSrgb(format)) return ColorStore::Srgb;

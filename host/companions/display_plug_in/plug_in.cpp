@@ -44,6 +44,7 @@ constexpr std::string_view kThroughTable = R"(
 int32_t DDI_CALL DescribeFrame(uint32_t isFirst, PlugInParameters parameters, PlugInOutput* output, uint32_t) {
     static const std::vector<std::byte> shader = PackShader(AssembleShader(kThroughTable));
     control.parameters.push_back(parameters);
+    if (control.throws) throw isFirst;
     if (control.frame != 0) return control.frame;
     const auto& [brightness, lux, kelvin, skinTone] = parameters.values;
     control.constants = {brightness / 100};

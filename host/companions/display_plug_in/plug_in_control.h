@@ -14,6 +14,7 @@ namespace host {
 struct PlugInControl {
     // Its answers: 0 is success.
     int32_t initialization = 0, firstFrame = 0, frame = 0;
+    bool throws = false;  // instead of answering
 
     int32_t initializations = 0;               // that are in force
     std::vector<PlugInParameters> parameters;  // of each frame that it was asked for

@@ -65,6 +65,8 @@ protected:
     Texels drawn = Texels(kWidth * kHeight);
 };
 
+ON_BOTH_FAMILIES(Display);
+
 Texels Changed(Texels texels, auto change) {
     std::ranges::transform(texels, texels.begin(), change);
     return texels;
@@ -146,6 +148,9 @@ TEST_P(DisplayPlugIn, IsOnlyLoadedAsItsMakerSignedIt) {
     const std::string file = platform::NativePath(kDisplayPlugInFile);
     control.initialization = 1;
     EXPECT_EQ(Frames(info).Shown(drawn), drawn) << "it fails";
+    control = {.throws = true};
+    EXPECT_EQ(Frames(info).Shown(drawn), drawn) << "it throws";
+    EXPECT_EQ(control.initializations, 0);
     control = {};
     {
         Frames frames(info);
@@ -198,7 +203,7 @@ protected:
 ON_BOTH_FAMILIES(ColorTables);
 
 TEST_P(ColorTables, AreLookedUpForTheirDisplays) {
-    for (const uint32_t steps : {17, 33}) {
+    for (const uint32_t steps : {2, 3, 4, 5, 17, 33, 65}) {
         Install({1}, steps);
         Set("CustomLUTDepth", steps);
         EXPECT_LE(Farthest(Frames(info).Shown(drawn), exchanged), 2) << steps;
@@ -212,15 +217,37 @@ TEST_P(ColorTables, AreLookedUpForTheirDisplays) {
     EXPECT_LE(Farthest(Frames(info).Shown(drawn), drawn), 2) << "a table of another size is none";
 }
 
+// However often the display gets another profile, old windows and new ones show it.
 TEST_P(ColorTables, FollowTheirFiles) {
     Install({1});
     Frames frames(info);
     EXPECT_LE(Farthest(frames.Shown(drawn), exchanged), 2);
-    Write(u"C:\\table", postfx::IdentityTable(17));
-    Install({1}, 17, R"(C:\other)");
-    ExpectSoon([&] { return Farthest(frames.Shown(drawn), drawn) <= 2; });
-    host::SwapChain others(frames.device, kWidth, kHeight);
-    EXPECT_LE(Farthest(frames.Shown(others, drawn), exchanged), 2) << "surfaces go by the table of their creation";
+    for (int profile = 0; profile < 5; ++profile) {
+        const std::string file = R"(C:\profile)" + std::to_string(profile);
+        Install({1}, 17, file);
+        if (profile % 2 == 0) Write({file.begin(), file.end()}, postfx::IdentityTable(17));
+        Set("CustomLUTVersion", profile);
+        const Texels& expected = profile % 2 == 0 ? drawn : exchanged;
+        ExpectSoon([&] { return Farthest(frames.Shown(drawn), expected) <= 2; });
+        host::SwapChain others(frames.device, kWidth, kHeight);
+        EXPECT_LE(Farthest(frames.Shown(others, drawn), expected), 2) << "profile " << profile;
+    }
+}
+
+// What is brighter than white would be cut off.
+TEST_P(ColorTables, LeaveSurfacesOfFloatsAlone) {
+    constexpr uint64_t kTwiceWhite = 0x3C00'4000'4000'4000;
+    const std::vector<uint64_t> bright(kWidth * kHeight, kTwiceWhite);
+    for (const uint32_t kind : {1, 2, 3}) {
+        Install({1});
+        Set("SupportedCustomLUT", kind);
+        Frames frames(info);
+        host::SwapChain buffers(frames.device, kWidth, kHeight, DXGI_FORMAT_R16G16B16A16_FLOAT);
+        frames.device.Update(buffers.BackBuffer(), bright.data(), kWidth * 8);
+        EXPECT_EQ(buffers.Present(), S_OK);
+        frames.device.kernel.RunGpu();
+        EXPECT_EQ(frames.device.Contents<uint64_t>(frames.device.kernel.TakePresents().back()), bright) << kind;
+    }
 }
 
 TEST_P(ColorTables, ComeWithAFilter) {
@@ -237,6 +264,19 @@ TEST_P(ColorTables, ComeWithAFilter) {
         sharp[y * kWidth + kWidth / 2] = 0xFF303030;
     }
     ExpectSoon(frames, step, sharp);
+}
+
+// --- settings ------------------------------------------------------------------------------------------------------
+
+TEST_P(Display, HasItsSettingsHoweverEarlyTheyChange) {
+    Set("Brightness", 1);
+    const auto key = platform::RegistryKey::Open(platform::Hive::LocalMachine, postfx::kDisplayKey);
+    const postfx::WatchedSettings<uint32_t> settings(*key, [this](const auto& read, uint32_t before) {
+        const uint32_t brightness = postfx::ReadNumber(read, "Brightness").value_or(0);
+        if (before == 0) Set("Brightness", 2);  // just after they were read for the first time
+        return brightness;
+    });
+    ExpectSoon([&] { return settings.Get() == 2; });
 }
 
 // --- files ---------------------------------------------------------------------------------------------------------
