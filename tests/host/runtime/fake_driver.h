@@ -4,6 +4,8 @@
 #include "ddi/adapter_functions.h"
 #include "kernel_driver/adapter_fields.h"
 
+#include <cstring>
+
 struct FakeDriver {
     static constexpr SIZE_T kDeviceSize = 100;
 
@@ -31,9 +33,15 @@ private:
     }
     static HRESULT DDI_CALL CreateDevice(D3D10DDI_HADAPTER, D3D11DDIARG_CREATEDEVICE* arguments) {
         device = *arguments;
-        arguments->p11DeviceFuncs->pfnDestroyDevice = [](D3D10DDI_HDEVICE) DDI_CALL {};
+        std::memcpy(arguments->hDrvDevice.pDrvPrivate, &arguments->hRTCoreLayer, sizeof(RuntimeHandle));
+        arguments->p11DeviceFuncs->pfnDestroyDevice = LetRuntimeCatchUp;
         if (fillFunctions) fillFunctions(*arguments->p11DeviceFuncs);
         return S_OK;
+    }
+    static void DDI_CALL LetRuntimeCatchUp(D3D10DDI_HDEVICE hDevice) {
+        RuntimeHandle hCoreLayer;
+        std::memcpy(&hCoreLayer, hDevice.pDrvPrivate, sizeof hCoreLayer);
+        device.p11UMCallbacks->pfnPerformAmortizedProcessingCb(hCoreLayer);
     }
     static HRESULT DDI_CALL Close(D3D10DDI_HADAPTER) {
         ++closed;
