@@ -10,13 +10,12 @@ struct RingPlace {
     bool IsAlone() const { return next == this; }
 
     void Leave() {
-        previous->next = next;
-        next->previous = previous;
+        JoinNeighbours();
         previous = next = this;
     }
 
     void EnterBefore(RingPlace& place) {
-        Leave();
+        JoinNeighbours();
         previous = place.previous;
         next = &place;
         previous->next = next->previous = this;
@@ -29,4 +28,10 @@ struct RingPlace {
 
     RingPlace* previous = this;
     RingPlace* next = this;
+
+private:
+    void JoinNeighbours() {
+        previous->next = next;
+        next->previous = previous;
+    }
 };

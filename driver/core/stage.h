@@ -20,6 +20,9 @@ constexpr StageMask MaskOf(Stage stage) {
 inline constexpr StageMask kAllGraphicsStages = (1u << kGraphicsStages) - 1;
 inline constexpr StageMask kAllStages = (1u << kStages) - 1;
 
+// Between vertices and pixels. Most draws do without them.
+inline constexpr StageMask kInnerStages = MaskOf(Stage::Geometry) | MaskOf(Stage::Hull) | MaskOf(Stage::Domain);
+
 template <class Visitor>
 [[gnu::always_inline]] constexpr void ForEachStage(StageMask stages, Visitor&& visit) {
     for (; stages != 0; stages &= stages - 1) visit(Stage{static_cast<uint8_t>(std::countr_zero(stages))});

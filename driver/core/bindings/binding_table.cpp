@@ -155,13 +155,16 @@ void SetTableEntry(Device& device, Stage stage, uint32_t index, uint32_t surface
     BindingTable& table = device.bindings.At(stage).table;
     if (table[index] == surfaceState) return;
     table.Set(index, surfaceState);
-    if (table.IsBehind()) device.marks.bindingTableDirty |= MaskOf(stage);
+    NoteTable(device, stage);
+}
+
+void NoteTable(Device& device, Stage stage) {
+    if (device.bindings.At(stage).table.IsBehind()) device.marks.bindingTableDirty |= MaskOf(stage);
 }
 
 void SetTableReach(Device& device, Stage stage, TableBlocks blocks) {
-    BindingTable& table = device.bindings.At(stage).table;
-    table.SetReach(blocks);
-    if (table.IsBehind()) device.marks.bindingTableDirty |= MaskOf(stage);
+    device.bindings.At(stage).table.SetReach(blocks);
+    NoteTable(device, stage);
 }
 
 SpaceNeed BindingTableNeed(const Device& device, Stage stage) {

@@ -69,6 +69,9 @@ private:
 // Leads an entry to a surface state, or with 0 to none. The next draw that can reach it brings the GPU the table.
 void SetTableEntry(Device& device, Stage stage, uint32_t index, uint32_t surfaceState);
 
+// The second half of that, for whoever has set several entries of a stage's table.
+void NoteTable(Device& device, Stage stage);
+
 // For whoever binds a program that reaches no entries but those of these blocks. Until then it is all of them.
 void SetTableReach(Device& device, Stage stage, TableBlocks blocks);
 

@@ -46,6 +46,8 @@ struct StageBindings {
     uint32_t surfaceConstants = kAllConstantSlots;                   // and those that it reads through the table
     uint32_t changedConstants = 0;  // slots, since a draw, or the choice of a compute program, has seen them
 
+    bool LacksConstants() const { return changedConstants & surfaceConstants; }  // in the table
+
     uint32_t unreadyConstants = kAllConstantSlots;  // slots whose buffers may have something to wait for
 
     std::array<SamplerSlot, kSamplerSlots> samplers;

@@ -186,7 +186,6 @@ SpaceNeed ConstantBufferNeed(const Device& device, Stage stage) {
 void PutConstantBuffers(Device& device, Stage stage) {
     StageBindings& bindings = device.bindings.At(stage);
     const uint32_t due = bindings.changedConstants & bindings.surfaceConstants;
-    if (due == 0) return;
     bindings.changedConstants &= ~due;
     ForEachSlot(due, [&](uint32_t slot) {
         const uint32_t surface = PutSurfaceState(device, bindings.constants[slot]);

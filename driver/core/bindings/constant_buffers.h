@@ -14,7 +14,7 @@ void NoteNewConstants(Device& device, const Resource& buffer);
 // GPU writes and the CPU copies. That may lose state, as any flush.
 HRESULT PrepareConstants(Device& device, StageMask stages);
 
-// Puts a stage's changed buffers into its table. The need is that of whatever is bound.
+// Puts what a stage's table lacks of them there. The need is that of whatever is bound.
 SpaceNeed ConstantBufferNeed(const Device& device, Stage stage);
 void PutConstantBuffers(Device& device, Stage stage);
 

@@ -16,19 +16,33 @@ SpaceNeed NeedOfBindings(const Device& device, Stage stage) {
     return need;
 }
 
+namespace {
+
+template <Stage stage>
+[[gnu::always_inline]] inline void EmitBindingsOf(Device& device, StageMask on, StageMask constants) {
+    constexpr StageMask kMask = MaskOf(stage);
+    StageBindings& bindings = device.bindings.At(stage);
+    if (on & kMask && bindings.LacksConstants()) PutConstantBuffers(device, stage);
+    if (device.marks.bindingTableDirty & on & kMask) {
+        bindings.table.Emit(device, stage);
+        if (kFamily == Family::Kin11 && stage == Stage::Pixel) FlushTargetStateCache(device);
+    }
+    if (constants & kMask) EmitPushConstants<stage>(device);
+}
+
+}  // namespace
+
 // Stages that are off have no constants in registers, and the GPU wants to know even that.
 void EmitBindings(Device& device, StageMask on) {
     StateMarks& marks = device.marks;
     const StageMask constants = marks.DueConstants();
-    ForEachStage(constants | (marks.bindingTableDirty & on), [&](Stage stage) {
-        const StageMask mask = MaskOf(stage);
-        if (on & mask) PutConstantBuffers(device, stage);
-        if (marks.bindingTableDirty & on & mask) {
-            device.bindings.At(stage).table.Emit(device, stage);
-            if (kFamily == Family::Kin11 && stage == Stage::Pixel) FlushTargetStateCache(device);
-        }
-        if (constants & mask) EmitPushConstants(device, stage);
-    });
+    EmitBindingsOf<Stage::Pixel>(device, on, constants);
+    EmitBindingsOf<Stage::Vertex>(device, on, constants);
+    if ((constants | on) & kInnerStages) [[unlikely]] {
+        EmitBindingsOf<Stage::Geometry>(device, on, constants);
+        EmitBindingsOf<Stage::Hull>(device, on, constants);
+        EmitBindingsOf<Stage::Domain>(device, on, constants);
+    }
     marks.bindingTableDirty &= ~on;
     marks.cbRangesDirty &= ~constants;
     marks.driverConstantsDirty &= ~constants;

@@ -35,8 +35,11 @@ uint32_t TableBytes(const PushedConstants& pushed) {
 
 // --- copied by the CPU -----------------------------------------------------------------------------------------------
 
-void CopyBytes(std::byte* to, const std::byte* from, uint32_t bytes) {
-    CopyDwords(reinterpret_cast<uint32_t*>(to), reinterpret_cast<const uint32_t*>(from), bytes / sizeof(uint32_t));
+// Whole vectors.
+[[gnu::always_inline]] inline void CopyVectors(std::byte* to, const std::byte* from, uint32_t bytes) {
+    for (; bytes >= kLineBytes; bytes -= kLineBytes, to += kLineBytes, from += kLineBytes)
+        CopyLine(to, reinterpret_cast<const uint32_t*>(from));
+    for (; bytes != 0; bytes -= kVectorBytes, to += kVectorBytes, from += kVectorBytes) Copy16Bytes(to, from);
 }
 
 // Of what is not bound, or not there for the CPU, or lies behind the end. The latter is 0.
@@ -46,16 +49,16 @@ void CopyBytes(std::byte* to, const std::byte* from, uint32_t bytes) {
     Resource* const buffer = ResourceFrom(bound.hBuffer);
     uint32_t there = piece.offset < bound.size ? std::min(piece.size, bound.size - piece.offset) : 0;
     if (!buffer || Failed(mapping.Lock(device, LockFlags::Read | LockFlags::IgnoreSync, buffer->main))) there = 0;
-    if (there != 0) CopyBytes(to, mapping.Bytes() + buffer->currentOffset + bound.offset + piece.offset, there);
+    if (there != 0) CopyVectors(to, mapping.Bytes() + buffer->currentOffset + bound.offset + piece.offset, there);
     std::memset(to + there, 0, piece.size - there);
 }
 
-void CopyVectors(Device& device, const StageBindings& bindings, std::byte* to) {
+[[gnu::always_inline]] inline void CopyPieces(Device& device, const StageBindings& bindings, std::byte* to) {
     for (const ConstantPiece& piece : bindings.pushed.pieces->pieces) {
         const BoundConstants& bound = bindings.constants[piece.slot];
         const Resource* const buffer = ResourceFrom(bound.hBuffer);
         if (buffer && buffer->main.cpuAddress && piece.offset + piece.size <= bound.size) [[likely]]
-            CopyBytes(to, buffer->main.cpuAddress + buffer->currentOffset + bound.offset + piece.offset, piece.size);
+            CopyVectors(to, buffer->main.cpuAddress + buffer->currentOffset + bound.offset + piece.offset, piece.size);
         else
             CopyWhatIsThere(device, to, piece, bound);
         to += piece.size;
@@ -110,7 +113,7 @@ PushConstants::Buffer CopyConstants(Device& device, const StageBindings& binding
     if (pushed.hasSampleCount) StoreDwords(std::exchange(next, next + samples.size()), samples);
     CopyDwords(next, pushed.own.data(), pushed.own.size());
     next += RegistersFor(pushed.own.size_bytes()) * kConstantRegisterBytes / sizeof *next;
-    if (withVectors && pushed.pieces) CopyVectors(device, bindings, reinterpret_cast<std::byte*>(next));
+    if (withVectors && pushed.pieces) CopyPieces(device, bindings, reinterpret_cast<std::byte*>(next));
     return {space.offset, registers};
 }
 
@@ -148,7 +151,8 @@ PushConstants::Buffer OneEmptyRegister(Device& device) {
 }  // namespace
 
 // Most programs want nothing but vectors.
-[[gnu::noinline]] void EmitPushConstants(Device& device, Stage stage) {
+template <Stage stage>
+void EmitPushConstants(Device& device) {
     const StageBindings& bindings = device.bindings.At(stage);
     const uint32_t registers = VectorRegisters(bindings.pushed);
     if (!bindings.pushed.areOnlyCopied) return EmitAllKinds(device, stage);
@@ -156,10 +160,16 @@ PushConstants::Buffer OneEmptyRegister(Device& device) {
     if (registers == 0)
         return commands.stream.Write(PushConstants{stage, MemoryControl(device, MemoryUsage::PushConstants)});
     const HeapSpace space = commands.dynamicHeap.Take(registers * kConstantRegisterBytes, kConstantRegisterBytes);
-    CopyVectors(device, bindings, space.cpu);
+    CopyPieces(device, bindings, space.cpu);
     commands.stream.Write(PushConstants{
         stage, MemoryControl(device, MemoryUsage::PushConstants), {PushConstants::Buffer{space.offset, registers}}});
 }
+
+template void EmitPushConstants<Stage::Pixel>(Device&);
+template void EmitPushConstants<Stage::Vertex>(Device&);
+template void EmitPushConstants<Stage::Geometry>(Device&);
+template void EmitPushConstants<Stage::Hull>(Device&);
+template void EmitPushConstants<Stage::Domain>(Device&);
 
 SpaceNeed PushConstantNeed(const Device& device, Stage stage) {
     constexpr uint32_t kFixedCommands =

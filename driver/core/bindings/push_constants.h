@@ -35,6 +35,7 @@ struct PushedConstants {
 // For draws (draw_bindings.h). Vectors are copied by the CPU, unless the GPU gathers them itself: PrepareConstants
 // comes first. The need is that of whatever buffers are bound.
 SpaceNeed PushConstantNeed(const Device& device, Stage stage);
-void EmitPushConstants(Device& device, Stage stage);
+template <Stage stage>
+void EmitPushConstants(Device& device);
 
 }  // namespace CORE

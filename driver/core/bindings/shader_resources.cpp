@@ -36,8 +36,8 @@ uint32_t PutSurfaceState(Device& device, ShaderResourceView& view) {
 // Most resources are textures that nobody writes. Reading them takes a surface state and nothing else: no clear or copy
 // can wait for them, no surface lies beside them, and what was written is in their memory.
 [[gnu::always_inline]] inline bool IsPlain(const Resource& resource, const View& view) {
-    return !resource.waitingCopy && !resource.waitingClear && !resource.depth && !resource.auxRecord &&
-           &resource == view.cachedResource && !view.memory->isInWriteCaches &&
+    const bool hasMore = resource.MayHaveWaitingWork() | bool(resource.depth) | bool(resource.auxRecord);  // one test
+    return !hasMore && &resource == view.cachedResource && !view.memory->isInWriteCaches &&
            resource.surfaceState.Get<surface::kMinimumLod>() == 0;
 }
 
@@ -60,7 +60,7 @@ uint32_t PutSurfaceState(Device& device, ShaderResourceView& view) {
     return view.surface = AllocSurfaceState(device, view.surfaceState);
 }
 
-// False when there is more to do for it. The caller has made room.
+// False when there is more to do for it. The caller has made room, and looks after the table.
 template <Stage stage>
 [[gnu::always_inline]] inline bool BindPlain(Device& device, uint32_t slot, D3D10DDI_HSHADERRESOURCEVIEW handle) {
     uint32_t surface = 0;
@@ -70,7 +70,8 @@ template <Stage stage>
         resource.boundMask |= AllOf(TraitsOf(stage).resources);
         surface = PutPlainSurfaceState(device, *view, resource);
     }
-    SetTableEntry(device, stage, kFirstResourceIndex + slot, surface);
+    BindingTable& table = device.bindings.At(stage).table;
+    if (table[kFirstResourceIndex + slot] != surface) table.Set(kFirstResourceIndex + slot, surface);
     return true;
 }
 
@@ -90,9 +91,10 @@ template <Stage stage>
 void SetShaderResources(Device& device, uint32_t firstSlot, Views views) {
     constexpr StateGroup group = TraitsOf(stage).resources;
     if (LeaveToDraw(device, group) || !MakeRoomToBind(device, group, SurfacesNeed(views.size()))) return;
-    for (uint32_t i = 0; i < views.size(); ++i)
-        if (!BindPlain<stage>(device, firstSlot + i, views[i]))
-            return BindAny<stage>(device, firstSlot + i, views.subspan(i));
+    uint32_t bound = 0;
+    while (bound < views.size() && BindPlain<stage>(device, firstSlot + bound, views[bound])) ++bound;
+    NoteTable(device, stage);
+    if (bound < views.size()) return BindAny<stage>(device, firstSlot + bound, views.subspan(bound));
     device.marks.Sent(group);
 }
 

@@ -67,6 +67,9 @@ struct StateMarks {
     StageMask driverConstantsDirty = 0;
     StageMask urbDirty = 0;
 
+    // Stages that lack commands of their program.
+    StageMask DueStages() const { return (stageDirty | urbDirty) & kAllGraphicsStages; }
+
     // Stages whose constants in registers aren't those that are bound.
     StageMask DueConstants() const { return (cbRangesDirty | driverConstantsDirty) & kAllGraphicsStages; }
 

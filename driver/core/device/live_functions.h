@@ -35,9 +35,6 @@ inline constexpr uint32_t kMayBeKept = MaskOf({
 // Marked in StateMarks::stateDirty for what is put back without the runtime.
 inline constexpr StateGroup kKeptGroup{30};
 
-// Between vertices and pixels. Most draws do without them.
-inline constexpr StageMask kInnerStages = MaskOf(Stage::Geometry) | MaskOf(Stage::Hull) | MaskOf(Stage::Domain);
-
 // What draws know of the state that was sent last, beyond the batch that has it.
 struct SentState {
     uint32_t kept = 0;  // groups that KeptState has

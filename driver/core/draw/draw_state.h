@@ -8,11 +8,14 @@
 
 namespace CORE {
 
-// What the last draw found out for those after it: as long as none of this state is marked, and the stream hasn't come
-// this far, they need nothing but their primitive.
-struct PlainDraws {
-    const uint32_t* until = nullptr;  // null: all draws need more
-    StateMask state = 0;              // the groups that matter to the bound stages
+// What the last draw found out for those after it.
+struct NextDraws {
+    // As long as none of these groups is marked, they need no state but the bindings that they bring themselves.
+    StateMask state = 0;
+    bool haveState = false;  // false: they have to look at everything
+
+    const uint32_t* plainUntil = nullptr;  // so far in the stream they may need nothing but their primitive
+    const uint32_t* lookAt = nullptr;      // there the batch wants to be looked after
 };
 
 // Submissions before a batch is full, while the GPU has nothing else to do. The first of a frame comes soon; with each
@@ -34,7 +37,7 @@ private:
 };
 
 struct DrawState {
-    PlainDraws plain;
+    NextDraws next;
     EarlySubmissions early;
     MultiDrawRequest multiDraw;  // waits for the next DrawInstancedIndirect
 

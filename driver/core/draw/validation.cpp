@@ -118,15 +118,18 @@ void WorkOutNeed(Device& device) {
     device.bindings.needOfDraws = need;
 }
 
-// Whether the draw can write all that it needs. Pools are left to EnsureSpace.
-bool IsReady(Device& device) {
+// Few adapters have any.
+[[gnu::noinline]] bool HasRoomInPools(const Device& device) {
+    return HasRoom(device.commands, device.bindings.needOfDraws);
+}
+
+// Whether the draw can write all that it needs.
+[[gnu::always_inline]] inline bool IsReady(const Device& device) {
     const CommandBuffer& commands = device.commands;
     const SpaceNeed& need = device.bindings.needOfDraws;
-    if (need.commands == 0) [[unlikely]]
-        WorkOutNeed(device);
     return AreBindingsReady(device, device.shaders.on) && need.commands <= commands.stream.Room() &&
            need.dynamic <= commands.dynamicHeap.Room() && need.surfaces <= commands.surfaceHeap.Room() &&
-           (need.tables | need.gathered) == 0 && commands.MayReferToMore();
+           commands.MayReferToMore() && ((need.tables | need.gathered) == 0 || HasRoomInPools(device));
 }
 
 // May lose what was sent.
@@ -143,9 +146,8 @@ bool WantsStencilOptimisation(const Device& device) {
     return shader ? StencilModeOf(device, *shader) == kStencilOptimised : OptimisesAllStencil(device.info);
 }
 
+// What changes from draw to draw. What is bound otherwise is in the batch.
 void WriteOwnState(Device& device) {
-    ReturnTo3DPipeline(device);
-    if (device.marks.urbDirty) device.live.kept->DivideVertexSpace(device);
     EmitBindings(device, device.shaders.on);
     if constexpr (kFamily == Family::Kin9) SetStencilOptimisation(device, WantsStencilOptimisation(device));
     RepeatHullStage(device);
@@ -158,10 +160,15 @@ void LetToolLook(Device& device) {
     device.marks.stageDirty |= device.shaders.on;
 }
 
-}  // namespace
+// What the next draws have to look at.
+NextDraws DrawsAfterThis(const Device& device) {
+    return {.state = WantedState(device), .haveState = !device.tool && !device.shaders.tryAgain};
+}
 
-bool ValidateDrawState(Device& device, bool hasOneInstance) {
+// False when nothing can be drawn.
+[[gnu::noinline]] bool BringState(Device& device, bool hasOneInstance) {
     constexpr uint32_t kMostRounds = 8;
+    device.draws.next = {};
     if (!device.shaders.hasVertexShader) return false;
     ReplayRecordedCalls(device);
     if (device.tool) [[unlikely]]
@@ -174,20 +181,33 @@ bool ValidateDrawState(Device& device, bool hasOneInstance) {
     for (uint32_t round = 0; round < kMostRounds; ++round) {
         if (round >= 2 && Failed(EnlargeHeaps(device))) return false;
         if (IsStateMissing(device)) {
-            device.draws.plain = {};
             if (Failed(SendMissingState(device))) return false;
             if (IsStateMissing(device)) continue;
         }
         if (!(kDrawable >> device.shaders.on & 1)) return false;
+        if (device.bindings.needOfDraws.commands == 0) WorkOutNeed(device);
         if (!IsReady(device)) {
             if (Failed(GetReady(device))) return false;
             if (IsStateMissing(device)) continue;
         }
-        WriteOwnState(device);
+        ReturnTo3DPipeline(device);
+        if (device.marks.urbDirty) device.live.kept->DivideVertexSpace(device);
+        device.draws.next = DrawsAfterThis(device);
         return true;
     }
     ReportError(device, E_OUTOFMEMORY, ErrorSite::Memory);
     return false;
+}
+
+}  // namespace
+
+// Many draws have other constants and textures than the one before, and all else in common with it.
+bool ValidateDrawState(Device& device, bool hasOneInstance) {
+    const bool hasState =
+        device.draws.next.haveState && !device.marks.DueStages() && KeepsState(device, hasOneInstance);
+    if (!(hasState && IsReady(device)) && !BringState(device, hasOneInstance)) return false;
+    WriteOwnState(device);
+    return true;
 }
 
 // --- after the primitive ---------------------------------------------------------------------------------------------
@@ -213,16 +233,6 @@ bool NeedsMoreEachTime(const Device& device) {
            AwaitsPrograms(device) || device.info.Has(adapter_info::kPeriodicStall);
 }
 
-// Everything that this draw needed is in the batch now.
-PlainDraws DrawsAfterThis(const Device& device) {
-    constexpr uint32_t kBetweenLooks = 2048;
-    if (NeedsMoreEachTime(device)) return {};
-    const CommandStream& stream = device.commands.stream;
-    return {.until = std::min(stream.next + kBetweenLooks / sizeof(uint32_t),
-                              stream.end - kKeptFreeCommands / sizeof(uint32_t)),
-            .state = WantedState(device)};
-}
-
 }  // namespace
 
 void LookAfterBatch(Device& device) {
@@ -235,11 +245,14 @@ void LookAfterBatch(Device& device) {
     }
 }
 
-void FinishDraw(Device& device) {
-    if (device.commands.stream.next < device.draws.plain.until && !IsNearlyFull(device.commands)) [[likely]]
-        return;
+void LookAhead(Device& device) {
+    constexpr uint32_t kBetweenLooks = 2048;
     LookAfterBatch(device);
-    device.draws.plain = DrawsAfterThis(device);
+    const CommandStream& stream = device.commands.stream;
+    NextDraws& next = device.draws.next;
+    next.lookAt =
+        std::min(stream.next + kBetweenLooks / sizeof(uint32_t), stream.end - kKeptFreeCommands / sizeof(uint32_t));
+    next.plainUntil = NeedsMoreEachTime(device) ? nullptr : next.lookAt;
 }
 
 }  // namespace CORE

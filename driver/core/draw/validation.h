@@ -17,17 +17,19 @@ inline constexpr uint32_t kPrimitiveBytes = 512;
 // drawn; failures are already reported. `hasOneInstance`: for certain.
 [[nodiscard]] bool ValidateDrawState(Device& device, bool hasOneInstance);
 
+// Whether the state that the last draw had is still that of the next one. Programs and bindings are another question.
+[[gnu::always_inline]] inline bool KeepsState(const Device& device, bool hasOneInstance) {
+    const DrawState& draws = device.draws;
+    return !IsAnyMarked(device.marks.stateDirty, draws.next.state) && device.commands.pipeline == Pipeline::ThreeD &&
+           hasOneInstance == device.shaders.drawsOneInstance && !IsRecordingCalls(device) && !draws.hasRequests;
+}
+
 // Whether the batch has all that a draw needs but its primitive. Then there is nothing to validate and to finish. Some
 // draws are never so plain: NeedsMoreEachTime has the reasons.
 [[gnu::always_inline]] inline bool IsPlainDraw(const Device& device, bool hasOneInstance) {
     const StateMarks& marks = device.marks;
-    const DrawState& draws = device.draws;
-    const CommandBuffer& commands = device.commands;
-    const StageMask stages = (marks.stageDirty | marks.urbDirty) & kAllGraphicsStages;
-    return !(stages | marks.DueConstants() | (marks.bindingTableDirty & device.shaders.on)) &&
-           !IsAnyMarked(marks.stateDirty, draws.plain.state) && commands.stream.next < draws.plain.until &&
-           commands.pipeline == Pipeline::ThreeD && hasOneInstance == device.shaders.drawsOneInstance &&
-           !IsRecordingCalls(device) && !draws.hasRequests;
+    return !(marks.DueStages() | marks.DueConstants() | (marks.bindingTableDirty & device.shaders.on)) &&
+           device.commands.stream.next < device.draws.next.plainUntil && KeepsState(device, hasOneInstance);
 }
 
 // The primitive as it has to be for what is bound now.
@@ -39,8 +41,16 @@ inline constexpr uint32_t kPrimitiveBytes = 512;
     return primitive;
 }
 
-// For after every draw that was validated.
-void FinishDraw(Device& device);
+// Ends a batch that is as good as full, and gives a GPU that runs dry its next work. For after recorded dispatches that
+// had to run; draws look now and then.
+void LookAfterBatch(Device& device);
+
+// For after every draw that was validated: now and then it looks after the batch, and ahead to the next draws.
+void LookAhead(Device& device);
+[[gnu::always_inline]] inline void FinishDraw(Device& device) {
+    if (device.commands.stream.next >= device.draws.next.lookAt) [[unlikely]]
+        LookAhead(device);
+}
 
 // The primitive of a draw that was validated, and all that comes after it.
 [[gnu::always_inline]] inline void WriteDraw(Device& device, const Primitive& primitive) {
@@ -50,9 +60,5 @@ void FinishDraw(Device& device);
     }
     FinishDraw(device);
 }
-
-// Ends a batch that is as good as full, and gives a GPU that runs dry its next work. For after recorded dispatches that
-// had to run; draws look now and then.
-void LookAfterBatch(Device& device);
 
 }  // namespace CORE

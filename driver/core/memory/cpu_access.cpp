@@ -20,11 +20,6 @@ HRESULT WaitForGpu(Device& device, LockFlags flags, const AllocationState& memor
 
 HRESULT MapForCpu(Device& device, GpuAllocation& allocation) {
     if (allocation.cpuAddress) return S_OK;
-    if (GpuAllocation* heap = allocation.parentHeap) {
-        const HRESULT hr = MapForCpu(device, *heap);
-        if (Succeeded(hr)) allocation.cpuAddress = heap->cpuAddress + (allocation.gpuAddress - heap->gpuAddress);
-        return hr;
-    }
     D3DDDICB_LOCK2 arguments{.hAllocation = allocation.hAllocation};
     const HRESULT hr = device.runtime.kernel.pfnLock2Cb(device.runtime.hRTDevice, &arguments);
     if (Succeeded(hr)) allocation.cpuAddress = static_cast<std::byte*>(arguments.pData);
@@ -39,8 +34,7 @@ bool StaysMapped(const Device& device, const GpuAllocation& allocation) {
 }  // namespace
 
 HRESULT LockAllocationForCpu(Device& device, LockFlags flags, GpuAllocation& allocation) {
-    const AllocationState& memory = allocation.parentHeap ? *allocation.parentHeap : allocation;
-    if (const HRESULT hr = WaitForGpu(device, flags, memory); Failed(hr)) return hr;
+    if (const HRESULT hr = WaitForGpu(device, flags, allocation); Failed(hr)) return hr;
     return MapForCpu(device, allocation);
 }
 

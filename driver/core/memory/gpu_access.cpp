@@ -89,9 +89,7 @@ void LoseDevice(Device& device, const GpuAllocation& allocation, HRESULT hr) {
 
 void NoteUse(Device& device, GpuAllocation& allocation, bool write) {
     CommandBuffer& commands = device.commands;
-    if (allocation.parentHeap) {
-        ReferenceAllocation(device, *allocation.parentHeap, write);
-    } else if (allocation.tiles) {
+    if (allocation.tiles) {
         ReferenceTiles(device, *allocation.tiles, write);
     } else if (!IsInBatch(device, allocation)) {
         if (const HRESULT hr = KeepForBatch(device, allocation); Failed(hr)) LoseDevice(device, allocation, hr);

@@ -18,11 +18,10 @@ struct DeferredMemory;
 
 // What moves when memory changes its owner.
 struct AllocationState {
-    D3DKMT_HANDLE hAllocation = 0;    // 0: none, or a part of `parentHeap`, or `tiles`
-    Device* device = nullptr;         // set while there is something to give back
-    SurfaceLayout* layout = nullptr;  // owned; its bytes are the allocation's private data
-    void* systemMemory = nullptr;     // owned; the memory itself when the driver brought it
-    GpuAllocation* parentHeap = nullptr;
+    D3DKMT_HANDLE hAllocation = 0;            // 0: none, or `tiles`
+    Device* device = nullptr;                 // set while there is something to give back
+    SurfaceLayout* layout = nullptr;          // owned; its bytes are the allocation's private data
+    void* systemMemory = nullptr;             // owned; the memory itself when the driver brought it
     TileMappings* tiles = nullptr;            // of a tiled resource: its addresses lead to memory of a pool
     DeferredMemory* deferredPlace = nullptr;  // owned; for after the release
 
@@ -54,7 +53,7 @@ struct GpuAllocation : AllocationState, RingPlace {
     GpuAllocation& operator=(GpuAllocation&& other) noexcept;
     ~GpuAllocation();
 
-    explicit operator bool() const { return hAllocation != 0 || parentHeap != nullptr || tiles != nullptr; }
+    explicit operator bool() const { return hAllocation != 0 || tiles != nullptr; }
 };
 
 // The value that a command or a surface state carries for this memory.

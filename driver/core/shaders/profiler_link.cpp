@@ -109,7 +109,7 @@ void ProfilerLink::EndFrame() {
     profiler_.FrameEnded();
     if (kFamily == Family::Kin9 && WantsCalls(Stage::Pixel))
         device_.marks.stateDirty |= MaskOf(StateGroup::PsShader);  // binding it again, FollowStencil is called
-    device_.draws.plain = {};                                      // it may want to know of draws now, or no longer
+    device_.draws.next = {};                                       // it may want to know of draws now, or no longer
 }
 
 uint32_t StencilModeOf(const Device& device, const ShaderObject& shader) {

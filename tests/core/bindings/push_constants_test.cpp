@@ -29,7 +29,7 @@ protected:
         core.marks.cbRangesDirty = MaskOf(kStage);
         core.marks.driverConstantsDirty = 0;
         EXPECT_EQ(EnsureSpace(core, PushConstantNeed(core, kStage)), S_OK);
-        EmitPushConstants(core, kStage);
+        EmitPushConstants<kStage>(core);
         const uint32_t* const command = stream.next - 11;
         EXPECT_EQ(command[0] & 0xFFFF00FF, CORE::PushConstants{kStage}.Dwords()[0]);
         std::vector<uint32_t> registers((command[1] & 0xFFFF) * kConstantRegisterBytes / sizeof(uint32_t));

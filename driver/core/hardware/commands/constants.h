@@ -20,7 +20,8 @@ struct PushConstants {
     uint8_t memoryControl = 0;
     std::array<Buffer, 4> buffers{};
 
-    constexpr std::array<uint32_t, 11> Dwords() const {
+    // Inline wherever draws write it: most of it is 0.
+    [[gnu::always_inline]] constexpr std::array<uint32_t, 11> Dwords() const {
         return {HeaderFor<StageOpcodes{0x17, 0x15, 0x16, 0x19, 0x1A}>(stage, 0x78000009) | Bits<14, 8>(memoryControl),
                 Bits<31, 16>(buffers[1].registers) | Bits<15, 0>(buffers[0].registers),
                 Bits<31, 16>(buffers[3].registers) | Bits<15, 0>(buffers[2].registers),

@@ -38,7 +38,7 @@ void DDI_CALL DynamicConstantBufferMapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D1
 
 // The memory stays mapped for the next time.
 void DDI_CALL DynamicConstantBufferUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT) {
-    if (Resource* const buffer = ResourceFrom(hResource)) NoteNewContents(DeviceFrom(hDevice), *buffer);
+    if (const Resource* const buffer = ResourceFrom(hResource)) NoteNewConstants(DeviceFrom(hDevice), *buffer);
 }
 void DDI_CALL DynamicIABufferUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT) {
     if (const Resource* const buffer = ResourceFrom(hResource))
