@@ -70,7 +70,7 @@ uint32_t ShaderValues::LeastSavingOf(uint32_t stage, uint64_t shader, uint32_t u
     return ofOthers;
 }
 
-std::optional<uint32_t> ShaderValues::CompilePriorityOf(uint64_t shader) {
+uint32_t ShaderValues::CompilePriorityOf(uint64_t shader) {
     const auto row = std::ranges::find(kOrder, shader, &OrderRow::shader);
-    return row == std::end(kOrder) ? std::nullopt : std::optional(~row->place);
+    return row == std::end(kOrder) ? 0 : ~row->place;
 }

@@ -7,7 +7,6 @@
 #include "driver/applications/stage_settings.h"
 #include "kernel_driver/adapter_info.h"
 
-#include <optional>
 #include <unordered_map>
 
 struct StencilShaders;
@@ -19,8 +18,8 @@ struct ShaderValues {
     uint32_t WidthOf(uint64_t shader) const;
     // How many instructions a constant has to spare to be compiled in. The stage is that of the shader's type.
     uint32_t LeastSavingOf(uint32_t stage, uint64_t shader, uint32_t usual) const;
-    // Of the shaders that wait for a compile, that with the largest value is wanted first. Most have none.
-    static std::optional<uint32_t> CompilePriorityOf(uint64_t shader);
+    // Which of the shaders that wait for a compile is wanted first: that with the largest value.
+    static uint32_t CompilePriorityOf(uint64_t shader);
 
     std::unordered_map<uint64_t, uint8_t> widths;
     StageSettings savings;

@@ -1,6 +1,5 @@
 #include "driver/applications/stencil_shaders.h"
 
-#include "driver/applications/same_name.h"
 #include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/products.h"
 
@@ -35,7 +34,6 @@ bool StencilShaders::Gains(uint64_t shader) const {
 }
 
 const StencilShaders* FindStencilShaders(const AdapterInfo& info, std::string_view application) {
-    const auto* const game = std::ranges::find_if(
-        kGames, [&](const StencilShaders& one) { return IsSameName(one.application, application); });
+    const auto* const game = std::ranges::find(kGames, application, &StencilShaders::application);
     return game != std::end(kGames) && TestsEarly(info) ? game : nullptr;
 }

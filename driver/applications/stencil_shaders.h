@@ -15,5 +15,6 @@ struct StencilShaders {
     bool Gains(uint64_t shader) const;
 };
 
-// Null where nothing is known, or where it makes no difference.
+// Null where nothing is known, or where it makes no difference. Unlike other tables, this one knows names only as they
+// are written here.
 const StencilShaders* FindStencilShaders(const AdapterInfo& info, std::string_view application);

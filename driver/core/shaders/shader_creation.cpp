@@ -33,9 +33,8 @@ bool BeginsInHaste(const Device& device, Stage stage) {
 }
 
 uint32_t PriorityOf(const Device& device, const ShaderObject& shader) {
-    const uint32_t usual = device.compiler->priorities.Next();
-    if (!device.info.Has(adapter_info::kCompilesInKnownOrder)) return usual;
-    return ShaderValues::CompilePriorityOf(shader.codeHash).value_or(usual);
+    return device.info.Has(adapter_info::kCompilesInKnownOrder) ? ShaderValues::CompilePriorityOf(shader.codeHash)
+                                                                : device.compiler->priorities.Next();
 }
 
 // False when this thread made the program, whatever became of it.

@@ -40,20 +40,20 @@ TEST(ShaderValues, DependOnTheApplication) {
     EXPECT_EQ(other.LeastSavingOf(kVertex, 7, kUsual), 9u);
 
     EXPECT_EQ(ShaderValues::CompilePriorityOf(0x6D1B69A5DC614186), UINT32_MAX);
-    EXPECT_FALSE(ShaderValues::CompilePriorityOf(1)) << "it keeps the usual order";
+    EXPECT_EQ(ShaderValues::CompilePriorityOf(1), 0u);
 }
 
 TEST(StencilShaders, AreThoseOfTheirGame) {
     AdapterInfo info = host::DefaultAdapterInfo(Family::Kin9);
     info.Set(adapter_info::kProductFamily, 19u);
     const StencilShaders* const some = FindStencilShaders(info, "bf4");
-    const StencilShaders* const others = FindStencilShaders(info, "Three_Kingdoms");
+    const StencilShaders* const others = FindStencilShaders(info, "three_kingdoms");
     ASSERT_TRUE(some && others);
     EXPECT_TRUE(some->Gains(0x100000000 + 0x87F80B59));
     EXPECT_FALSE(some->Gains(0));
     EXPECT_FALSE(others->Gains(0x2EF16624));
     EXPECT_TRUE(others->Gains(1));
-    EXPECT_FALSE(FindStencilShaders(info, "bf"));
+    EXPECT_FALSE(FindStencilShaders(info, "BF4"));
     info.Set(adapter_info::kProductFamily, 18u);
     EXPECT_FALSE(FindStencilShaders(info, "bf4"));
 }
