@@ -57,7 +57,7 @@ Resource::~Resource() {
 }
 
 void Resource::ShowToOthers(Device& device) {
-    if (!desc.IsShared()) return;
+    if (!desc.IsShared() || !auxRecord->shared.IsAlone()) return;
     auxRecord->shared.resource = this;
     auxRecord->shared.EnterBefore(device.resources.shownToOthers);
 }
