@@ -2,8 +2,7 @@
 // for them, and they need nothing of the thread that draws.
 #pragma once
 
-// The memory that the runtime keeps for an object begins with the way to it, in every core and layer. Null: there is
-// none.
+// The memory that the runtime keeps for an object begins with the way to it. Null: there is none.
 template <class Handle>
 bool IsMade(Handle handle) {
     return handle.pDrvPrivate && *static_cast<void* const*>(handle.pDrvPrivate);

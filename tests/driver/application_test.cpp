@@ -1,16 +1,19 @@
-// An application that does everything at random finds the same in its resources, whatever its adapter can do and
-// however often its work is submitted.
+// An application that does everything at random finds the same in its resources, whatever its adapter can do, however
+// often its work is submitted, and whoever creates what it loads.
 #include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
+#include "tests/driver/heap_failures.h"
 #include "tests/driver/layers/recorded_state.h"
 #include "tests/driver/postfx/shown_pictures.h"
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"
 
+#include <condition_variable>
 #include <memory>
 #include <random>
 #include <string_view>
+#include <thread>
 
 namespace {
 
@@ -107,6 +110,103 @@ constexpr std::array<std::string_view, 2> kComputeShaders = {
     )",
 };
 
+// --- what it loads ---------------------------------------------------------------------------------------------------
+
+struct Loaded {
+    D3D10DDI_HRESOURCE texture;
+    D3D10DDI_HSHADERRESOURCEVIEW source;
+    D3D10DDI_HSHADER shader;
+
+    void Destroy(host::Device& device) const {
+        device.Destroy(shader);
+        device.Destroy(source);
+        device.Destroy(texture);
+    }
+};
+
+// What is refused stays null.
+Loaded LoadNth(host::Device& device, uint32_t number) {
+    std::mt19937 random(number);
+    std::array<Pixels, kSubresources> texels;
+    std::array<D3D10_DDIARG_SUBRESOURCE_UP, kSubresources> contents;
+    for (UINT i = 0; i < kSubresources; ++i) {
+        texels[i].assign(kWidth * kHeight, random());
+        contents[i] = {texels[i].data(), kWidth * 4, 0};
+    }
+    const std::string color = std::to_string(number % 64) + ".0";
+    Loaded loaded{.texture = device.Create(kPicture, contents), .shader = device.Create(ShaderFromText(R"(
+                      ps_5_0
+                      dcl_input_ps linear v1.xyzw
+                      dcl_output o0.xyzw
+                      div o0, v1, l()" + color + ", 2.0, 3.0, 4.0)\n ret\n"))};
+    if (loaded.texture.pDrvPrivate) loaded.source = device.Create(host::ShaderResourceView{loaded.texture});
+    return loaded;
+}
+
+// Loads one thing after the other, on two threads of its own or when it is asked. The threads often fail before.
+class Loader {
+public:
+    Loader(host::Device& device, bool hasThreads) : device_(device) {
+        if (!hasThreads) return;
+        for (uint32_t i = 0; i < lanes_.size(); ++i) lanes_[i].thread = std::thread([this, i] { Work(i); });
+    }
+    ~Loader() {
+        {
+            const std::scoped_lock lock(mutex_);
+            isDone_ = true;
+        }
+        changed_.notify_all();
+        for (Lane& lane : lanes_)
+            if (lane.thread.joinable()) lane.thread.join();
+    }
+    Loader(const Loader&) = delete;
+
+    Loaded Next() {
+        const uint32_t number = next_++;
+        Lane& lane = lanes_[number % lanes_.size()];
+        if (!lane.thread.joinable()) return LoadNth(device_, number);
+        std::unique_lock lock(mutex_);
+        changed_.wait(lock, [&] { return lane.ready.has_value(); });
+        const auto [loaded, failed] = *std::exchange(lane.ready, {});
+        lock.unlock();
+        changed_.notify_all();
+        failed.Destroy(device_);
+        return loaded;
+    }
+
+private:
+    struct Lane {
+        std::thread thread;
+        std::optional<std::pair<Loaded, Loaded>> ready;  // with what was made until something failed
+    };
+
+    void Work(uint32_t first) {
+        constexpr uint32_t kMostAllocations = 60;
+        for (uint32_t number = first;; number += lanes_.size()) {
+            Loaded failed;
+            {
+                const ThreadsAllocationFails failure(1 + number * 7 % kMostAllocations);
+                failed = LoadNth(device_, number);
+            }
+            const Loaded loaded = LoadNth(device_, number);
+            std::unique_lock lock(mutex_);
+            changed_.wait(lock, [&] { return isDone_ || !lanes_[first].ready; });
+            if (isDone_) return;
+            lanes_[first].ready = {loaded, failed};
+            changed_.notify_all();
+        }
+    }
+
+    host::Device& device_;
+    uint32_t next_ = 0;
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    bool isDone_ = false;
+    std::array<Lane, 2> lanes_;
+};
+
+// --- what it does ----------------------------------------------------------------------------------------------------
+
 struct Finding {
     int step;
     std::string_view what;
@@ -120,7 +220,8 @@ struct Finding {
 
 class Application {
 public:
-    Application(host::Device& owner, uint32_t seed) : device_(owner), random_(seed) {
+    Application(host::Device& owner, uint32_t seed, bool loadsOnThreads)
+        : device_(owner), random_(seed), loader_(owner, loadsOnThreads) {
         for (uint32_t i = 0; i < pictures_.size(); ++i) pictures_[i] = NewPicture(i % 2 != 0, i == kTiled);
         const std::array black = {0.0f, 0.0f, 0.0f, 0.0f};
         device_.ClearRenderTargetView(samplesView_, black.data());
@@ -159,7 +260,7 @@ public:
             {8, &Application::CopyRegion},  {4, &Application::Copy},        {5, &Application::Update},
             {3, &Application::MakeMips},    {2, &Application::Replace},     {3, &Application::Read},
             {3, &Application::Count},       {2, &Application::Predicate},   {2, &Application::Flush},
-            {3, &Application::Show},        {2, &Application::Lend},
+            {3, &Application::Show},        {2, &Application::Lend},        {4, &Application::Load},
         };
         std::vector<uint32_t> weights;
         for (const Row& row : kSteps) weights.push_back(row.weight);
@@ -370,6 +471,18 @@ private:
         picture = NewPicture(isAccessible, IndexOf(picture) == kTiled);
     }
 
+    void Load() {
+        const Loaded loaded = loader_.Next();
+        device_.ResourceCopy(pictures_[Below(pictures_.size())].texture, loaded.texture);
+        device_.PsSetShaderResources(0, 1, &loaded.source);
+        sources_[0] = kNone;
+        Draw();
+        device_.PsSetShader(loaded.shader);
+        Draw();
+        SetShader();
+        loaded.Destroy(device_);
+    }
+
     void Note(std::string_view what, D3D10DDI_HRESOURCE texture, host::Texture kind) {
         kind.bind = 0;
         kind.usage = kStaging;
@@ -448,6 +561,7 @@ private:
 
     host::Device& device_;
     std::mt19937 random_;
+    Loader loader_;
     int step_ = 0;
     std::vector<Finding> findings_;
 
@@ -481,6 +595,7 @@ struct Kind {
     bool submitsAlways = false;
     bool isRecorded = false;
     bool isPostProcessed = false;
+    bool loadsOnThreads = false;
 };
 
 // What is shown differs then.
@@ -502,6 +617,8 @@ TEST(Applications, FindTheSameOnEveryAdapter) {
         {.name = "little memory", .memory = 2 << 20},
         {.name = "queues calls", .features = {kThreadingLayer}},
         {.name = "records what is bound", .setting = "BindingRecorder", .isRecorded = true},
+        {.name = "loads on other threads", .loadsOnThreads = true},
+        {.name = "loads on other threads, queues calls", .features = {kThreadingLayer}, .loadsOnThreads = true},
         {.name = "post-processes", .isPostProcessed = true},
         {.name = "post-processes, queues calls", .features = {kThreadingLayer}, .isPostProcessed = true},
         {.name = "post-processes in little memory", .memory = 2 << 20, .isPostProcessed = true},
@@ -520,7 +637,11 @@ TEST(Applications, FindTheSameOnEveryAdapter) {
             host::Adapter adapter(info);
             adapter.kernel.SetGpuPace(host::Pace::Mixed);
             host::Device device(adapter);
-            const std::vector<Finding> findings = Application(device, seed).Run(300, kind.submitsAlways);
+            const std::vector<Finding> findings =
+                Application(device, seed, kind.loadsOnThreads).Run(300, kind.submitsAlways);
+            if (kind.loadsOnThreads) {
+                EXPECT_THAT(device.TakeErrors(), testing::Each(E_OUTOFMEMORY));
+            }
             if (kind.isRecorded) ExpectRecorded(device);
             if (expected.empty()) expected = findings;
             const std::vector<Finding> ours = kind.isPostProcessed ? InTextures(findings) : findings;

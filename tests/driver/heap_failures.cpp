@@ -14,9 +14,19 @@
 
 namespace {
 
-std::atomic<uint32_t> allocations = 0;  // since the last failure was planned
-std::atomic<uint32_t> failing = 0;      // the number of the first that fails; 0: none is counted
-std::atomic<bool> lasts = false;
+struct Plan {
+    std::atomic<uint32_t> allocations = 0;  // since the last failure was planned
+    std::atomic<uint32_t> failing = 0;      // the number of the first that fails; 0: none is counted
+    std::atomic<bool> lasts = false;
+
+    bool Strikes() {
+        if (failing == 0) return false;
+        const uint32_t number = ++allocations;
+        return lasts ? number >= failing : number == failing;
+    }
+};
+Plan ofAll;
+thread_local Plan ofThread;
 
 // The libraries that others call in between allocate for their caller.
 enum class Owner { Driver, Library, Other };
@@ -53,13 +63,9 @@ bool IsForDriver(void* caller) {
     return search.caller == Owner::Driver;
 }
 
-bool Fails() {
-    const uint32_t number = ++allocations;
-    return lasts ? number >= failing : number == failing;
-}
-
 void* Allocate(std::size_t size, std::size_t alignment, void* caller) {
-    if (failing != 0 && IsForDriver(caller) && Fails()) return nullptr;
+    const bool isCounted = ofAll.failing != 0 || ofThread.failing != 0;
+    if (isCounted && IsForDriver(caller) && (ofAll.Strikes() || ofThread.Strikes())) return nullptr;
     return std::aligned_alloc(alignment, (size + alignment - 1) / alignment * alignment);
 }
 
@@ -71,19 +77,27 @@ constexpr std::size_t kUsual = __STDCPP_DEFAULT_NEW_ALIGNMENT__;
 
 }  // namespace
 
-HeapFailure::HeapFailure(uint32_t nth, bool itLasts) {
-    allocations = 0;
-    lasts = itLasts;
-    failing = nth;
+HeapFailure::HeapFailure(uint32_t nth, bool lasts) {
+    ofAll.allocations = 0;
+    ofAll.lasts = lasts;
+    ofAll.failing = nth;
 }
 HeapFailure::~HeapFailure() {
-    failing = 0;
+    ofAll.failing = 0;
 }
 bool HeapFailure::HasStruck() const {
-    return allocations >= failing;
+    return ofAll.allocations >= ofAll.failing;
 }
 uint32_t HeapFailure::Allocations() const {
-    return allocations;
+    return ofAll.allocations;
+}
+
+ThreadsAllocationFails::ThreadsAllocationFails(uint32_t nth) {
+    ofThread.allocations = 0;
+    ofThread.failing = nth;
+}
+ThreadsAllocationFails::~ThreadsAllocationFails() {
+    ofThread.failing = 0;
 }
 
 // The driver's module finds these before those of the standard library.

@@ -24,3 +24,10 @@ struct DriverHeapEnds : HeapFailure {
 struct DriverAllocationFails : HeapFailure {
     explicit DriverAllocationFails(uint32_t nth) : HeapFailure(nth, false) {}
 };
+
+// The same for what the driver does on this thread alone.
+struct ThreadsAllocationFails {
+    explicit ThreadsAllocationFails(uint32_t nth);
+    ~ThreadsAllocationFails();
+    ThreadsAllocationFails(const ThreadsAllocationFails&) = delete;
+};

@@ -2,6 +2,7 @@
 // time back. What gives something back waits for an empty queue; what other threads may call meanwhile goes to the core
 // at once, by the core's own functions.
 #include "driver/common/copy.h"
+#include "driver/common/made_objects.h"
 #include "driver/core/core_interface.h"
 #include "driver/layers/base/layer.h"
 #include "driver/layers/threading/queued_call.h"
@@ -46,12 +47,24 @@ struct Waiting<entry, HRESULT (DDI_CALL* DXGI_DDI_BASE_FUNCTIONS::*)(Record*)> {
     }
 };
 
+// No call in the queue names what was never made.
+template <auto entry, class = decltype(entry)>
+struct Destroying;
+template <auto entry, class Handle>
+struct Destroying<entry, void (DDI_CALL* D3D11DDI_DEVICEFUNCS::*)(D3D10DDI_HDEVICE, Handle)> {
+    static void DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Handle handle) {
+        if (IsMade(handle)) Waiting<entry>::Call(hDevice, handle);
+    }
+};
+
 struct Entries {
     template <uint32_t slot, auto entry>
     static constexpr auto For() {
         constexpr LayerTreatment kTreatment = kDeviceFunctions[slot].layer;
         if constexpr (kTreatment == LayerTreatment::Queued)
             return &Queued<ThreadingLayer, slot, entry>::Call;
+        else if constexpr (DestroysObject(slot))
+            return &Destroying<entry>::Call;
         else if constexpr (kTreatment == LayerTreatment::Drained)
             return &Waiting<entry>::Call;
         else
@@ -130,7 +143,8 @@ void DDI_CALL OpenResource(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_OPENRESOU
 }
 // It may still be mapped.
 void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
-    if (hResource.pDrvPrivate) DeviceFrom(hDevice).refills.Unmap(RefillStateOf(hResource));
+    if (!IsMade(hResource)) return;
+    DeviceFrom(hDevice).refills.Unmap(RefillStateOf(hResource));
     Waiting<&D3D11DDI_DEVICEFUNCS::pfnDestroyResource>::Call(hDevice, hResource);
 }
 

@@ -4,6 +4,7 @@
 
 #include "driver/layers/profile/shaders/shader_identity.h"
 
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <unordered_map>
@@ -19,8 +20,11 @@ struct SharedShader {
 
 class SharedShaders {
 public:
-    // The caller becomes a user of the one for this identity, which may have to be created first.
-    SharedShader& Join(const ShaderIdentity& identity);
+    using Test = std::function<bool(D3D10DDI_HSHADER)>;  // of the next layer's
+
+    // The caller becomes a user of the one for this identity, which may have to be created first. One that has failed
+    // stays with those who have it.
+    SharedShader& Join(const ShaderIdentity& identity, const Test& mayShare);
 
     // Who comes from now on gets another one.
     void Forget(SharedShader& shader);

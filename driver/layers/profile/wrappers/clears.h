@@ -1,6 +1,7 @@
 // Clears and stencil tests that some applications want a little different.
 #pragma once
 
+#include "driver/common/made_objects.h"
 #include "driver/layers/profile/wrappers/held_copies.h"
 #include "driver/layers/profile/wrappers/library.h"
 
@@ -47,7 +48,8 @@ struct ClearsStencilToItsValue : ForMutantYearZero, TakesOver {
 
 // Begins the memory of a state. The next layer's parts come behind it.
 struct TwinState {
-    uint32_t twinAt;  // in the next layer's parts; 0 without a twin
+    uint32_t twinAt;  // in the next layer's parts; 0 for states that test no stencil
+    D3D10_DDI_DEPTH_STENCIL_DESC untested;
 
     static D3D10DDI_HDEPTHSTENCILSTATE First(D3D10DDI_HDEPTHSTENCILSTATE hState) {
         return {hState.pDrvPrivate ? Of(hState) + 1 : nullptr};
@@ -55,10 +57,6 @@ struct TwinState {
     static D3D10DDI_HDEPTHSTENCILSTATE Twin(D3D10DDI_HDEPTHSTENCILSTATE hState) {
         const TwinState* const state = hState.pDrvPrivate ? Of(hState) : nullptr;
         return {state && state->twinAt ? static_cast<std::byte*>(First(hState).pDrvPrivate) + state->twinAt : nullptr};
-    }
-    // The next layer leads from there to what it has made.
-    static bool IsMade(D3D10DDI_HDEPTHSTENCILSTATE hPart) {
-        return hPart.pDrvPrivate && *static_cast<void**>(hPart.pDrvPrivate);
     }
     static TwinState* Of(D3D10DDI_HDEPTHSTENCILSTATE hState) { return static_cast<TwinState*>(hState.pDrvPrivate); }
 };
@@ -69,33 +67,37 @@ struct MakesRoomForTwin : ForMutantYearZero {
     }
 };
 
-struct CreatesTwin : ForMutantYearZero, TakesOver {
+// The twin comes when it is first bound: whoever creates the state couldn't destroy it if there were no memory for
+// both.
+struct LeavesRoomForTwin : ForMutantYearZero, TakesOver {
     static void Call(const auto& next, const D3D10_DDI_DEPTH_STENCIL_DESC* description,
                      D3D10DDI_HDEPTHSTENCILSTATE hState, RuntimeHandle hRTState) {
         const ProfileDevice& device = next.device;
-        if (hState.pDrvPrivate) TwinState::Of(hState)->twinAt = 0;
+        if (hState.pDrvPrivate) *TwinState::Of(hState) = {};
         next(description, TwinState::First(hState), hRTState);
-        if (!description || !description->StencilEnable || !TwinState::IsMade(TwinState::First(hState))) return;
-        D3D10_DDI_DEPTH_STENCIL_DESC untested = *description;
-        untested.StencilEnable = FALSE;
-        TwinState::Of(hState)->twinAt = device.next.pfnCalcPrivateDepthStencilStateSize(device.hDevice, description);
-        next(&untested, TwinState::Twin(hState), hRTState);
-        // Then the runtime has heard that there is no state.
-        if (!TwinState::IsMade(TwinState::Twin(hState)))
-            device.next.pfnDestroyDepthStencilState(device.hDevice, TwinState::First(hState));
+        if (!description || !description->StencilEnable || !hState.pDrvPrivate) return;
+        TwinState& state = *TwinState::Of(hState);
+        state.twinAt = device.next.pfnCalcPrivateDepthStencilStateSize(device.hDevice, description);
+        state.untested = *description;
+        state.untested.StencilEnable = FALSE;
+        *static_cast<void**>(TwinState::Twin(hState).pDrvPrivate) = nullptr;
     }
 };
 
 struct BindsTwin : ForMutantYearZero, TakesOver {
     static void Call(const auto& next, D3D10DDI_HDEPTHSTENCILSTATE hState, UINT stencilRef) {
         const D3D10DDI_HDEPTHSTENCILSTATE twin = TwinState::Twin(hState);
-        next(stencilRef == kCleared && twin.pDrvPrivate ? twin : TwinState::First(hState), stencilRef);
+        if (stencilRef != kCleared || !twin.pDrvPrivate) return next(TwinState::First(hState), stencilRef);
+        const ProfileDevice& device = next.device;
+        if (!IsMade(twin))
+            device.next.pfnCreateDepthStencilState(device.hDevice, &TwinState::Of(hState)->untested, twin, nullptr);
+        next(IsMade(twin) ? twin : TwinState::First(hState), stencilRef);
     }
 };
 
 struct DestroysTwin : ForMutantYearZero {
     static void Call(const auto& next, D3D10DDI_HDEPTHSTENCILSTATE hState) {
-        if (const auto twin = TwinState::Twin(hState); twin.pDrvPrivate) next(twin);
+        if (const auto twin = TwinState::Twin(hState); IsMade(twin)) next(twin);
         next(TwinState::First(hState));
     }
 };
@@ -110,7 +112,7 @@ struct StepsOf<&Slots::pfnCalcPrivateDepthStencilStateSize> {
 };
 template <>
 struct StepsOf<&Slots::pfnCreateDepthStencilState> {
-    using All = Steps<AsksLibrary, CreatesTwin>;
+    using All = Steps<AsksLibrary, LeavesRoomForTwin>;
 };
 template <>
 struct StepsOf<&Slots::pfnSetDepthStencilState> {

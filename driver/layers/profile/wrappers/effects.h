@@ -1,6 +1,7 @@
 // Post-processing: the steps that tell a device's effects of surfaces, and have them at work before these are shown.
 #pragma once
 
+#include "driver/common/made_objects.h"
 #include "driver/layers/profile/effects.h"
 #include "driver/layers/profile/steps.h"
 #include "driver/layers/profile/wrappers/resource_block.h"
@@ -44,7 +45,7 @@ struct PreparesEffects : ForEffects {
 
 struct ForgetsSurface : ForEffects {
     static void Call(const auto& next, D3D10DDI_HRESOURCE hResource) {
-        next.device.effects->Forget(hResource);
+        if (IsMade(hResource)) next.device.effects->Forget(hResource);
         next(hResource);
     }
 };

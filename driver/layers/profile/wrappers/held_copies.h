@@ -5,6 +5,7 @@
 #pragma once
 
 #include "driver/common/hash.h"
+#include "driver/common/made_objects.h"
 #include "driver/layers/profile/wrappers/effects.h"
 #include "driver/layers/profile/wrappers/library.h"
 #include "driver/layers/profile/wrappers/resource_block.h"
@@ -186,7 +187,7 @@ struct KeepsMemoryFromRuntime : ForPasses {
 
 struct ForgetsTexture : ForPasses {
     static void Call(const auto& next, D3D10DDI_HRESOURCE hResource) {
-        if (hResource.pDrvPrivate) Forget(next.device, hResource);
+        if (IsMade(hResource)) Forget(next.device, hResource);
         next(hResource);
     }
 };

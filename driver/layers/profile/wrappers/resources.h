@@ -1,6 +1,7 @@
 // Resources: each gets a block of the layer's beside it, and some applications rely on zeros in new ones.
 #pragma once
 
+#include "driver/common/made_objects.h"
 #include "driver/layers/profile/wrappers/effects.h"
 #include "driver/layers/profile/wrappers/held_copies.h"
 #include "driver/layers/profile/wrappers/library.h"
@@ -32,19 +33,29 @@ inline uint32_t RoomForLibrary(const ProfileDevice& device, const auto* descript
     return RoundUp(kReserved + wanted, 16u);
 }
 
-// A request that comes as a creation makes no resource, and needs no block. A resource without one is of no use.
+// A resource without a block is of no use, and whoever creates it may not be the one who can destroy it: so the block
+// comes first. A request that comes as a creation makes no resource, and needs none.
 struct MakesBlock : ForAll {
     static void Call(const auto& next, const auto* description, D3D10DDI_HRESOURCE hResource,
                      RuntimeHandle hRTResource) {
         if (!hResource.pDrvPrivate) return next(description, hResource, hRTResource);
         const ProfileDevice& device = next.device;
-        void*& object = *static_cast<void**>(hResource.pDrvPrivate);  // the next layer's
-        object = PlaceOfBlock(device, hResource) = nullptr;
+        *static_cast<void**>(hResource.pDrvPrivate) = PlaceOfBlock(device, hResource) = nullptr;
+        OwnedBlock block(MakeBlock(RoomForLibrary(device, description)),
+                         {.hasLibraryPart = FromLibrary::IsWanted(device.profile)});
+        if (!block) return Refuse(device, description, hRTResource);
         next(description, hResource, hRTResource);
-        if (!object) return;
-        PlaceOfBlock(device, hResource) = MakeBlock(RoomForLibrary(device, description));
-        if (PlaceOfBlock(device, hResource)) return;
-        device.next.pfnDestroyResource(device.hDevice, hResource);
+        if (IsMade(hResource)) PlaceOfBlock(device, hResource) = block.release();
+    }
+
+private:
+    static void Refuse(const ProfileDevice& device, const D3D11DDIARG_CREATERESOURCE*, RuntimeHandle) {
+        device.runtime.coreLayer.pfnSetErrorCb(device.hRTCoreLayer, E_OUTOFMEMORY);
+    }
+    // The runtime has opened its memory already, and leaves that to the driver.
+    static void Refuse(const ProfileDevice& device, const D3D10DDIARG_OPENRESOURCE*, RuntimeHandle hRTResource) {
+        const D3DDDICB_DEALLOCATE2 memory{.hResource = hRTResource};
+        device.runtime.kernel.pfnDeallocate2Cb(device.creation.hRTDevice, &memory);
         device.runtime.coreLayer.pfnSetErrorCb(device.hRTCoreLayer, E_OUTOFMEMORY);
     }
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/applications/replacements.h"
+#include "driver/common/made_objects.h"
 #include "driver/layers/profile/wrappers/held_copies.h"
 #include "driver/layers/profile/wrappers/library.h"
 
@@ -63,7 +64,8 @@ struct MakesRoomForLink : ForSharedShaders {
     }
 };
 
-// One that failed isn't shared any longer, so that whoever asks next hears of it too.
+// One that failed isn't shared any longer, so that whoever asks next hears of it too. Here nobody leaves a shader that
+// was made: only the thread that draws may destroy it.
 struct SharesShader : ForSharedShaders {
     static void Call(const auto& next, const auto* code, D3D10DDI_HSHADER hShader, RuntimeHandle hRTShader,
                      const auto*... signatures) {
@@ -85,22 +87,21 @@ struct SharesShader : ForSharedShaders {
     }
 
 private:
-    static bool HasFailed(const ProfileDevice& device, const SharedShader& shader) {
-        return !device.core.mayShareShader(device.hDevice, shader.handle);
-    }
-
     static UseOfShader MakeAlone(ProfileDevice& device, const auto& create) {
         UseOfShader shader(new SharedShader, {&device});
         create(*shader);
-        if (HasFailed(device, *shader)) shader.reset();
+        if (!IsMade(shader->handle)) shader.reset();
         return shader;
     }
 
     static UseOfShader Share(ProfileDevice& device, const ShaderIdentity& identity, const auto& create) {
+        const auto mayShare = [&device](D3D10DDI_HSHADER made) {
+            return device.core.mayShareShader(device.hDevice, made);
+        };
         for (;;) {
-            UseOfShader shader(&device.sharedShaders.Join(identity), {&device});
+            UseOfShader shader(&device.sharedShaders.Join(identity, mayShare), {&device});
             const bool isNew = CreateOnce(*shader, create);
-            if (!HasFailed(device, *shader)) return shader;
+            if (IsMade(shader->handle)) return shader;
             device.sharedShaders.Forget(*shader);
             if (isNew) return nullptr;
         }

@@ -53,7 +53,7 @@ const Case kCases[] = {
     {App::FarCry4, {"ClearRenderTargetView: ClearsBelowHalf"}},
     {App::MutantYearZero,
      {"SetDepthStencilState: BindsTwin", "ClearDepthStencilView: ClearsStencilToItsValue",
-      "CalcPrivateDepthStencilStateSize: MakesRoomForTwin", "CreateDepthStencilState: CreatesTwin",
+      "CalcPrivateDepthStencilStateSize: MakesRoomForTwin", "CreateDepthStencilState: LeavesRoomForTwin",
       "DestroyDepthStencilState: DestroysTwin"}},
     {App::ThreeDsMax, {"CreateResource: MakesBlock ZeroesSmallTexels"}},
     {App::WWE2K16, {"CreateResource: MakesBlock ZeroesTargets"}},

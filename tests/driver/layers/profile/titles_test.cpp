@@ -39,11 +39,13 @@ TEST(Titles, MutantYearZeroTestsNoStencilAgainstWhatItCleared) {
     }
 
     static std::vector<std::pair<void*, BOOL>> made;
+    static bool hasMemory;
     made.clear();
+    hasMemory = true;
     game.Layer().next.pfnCreateDepthStencilState = [](D3D10DDI_HDEVICE, const D3D10_DDI_DEPTH_STENCIL_DESC* description,
                                                       D3D10DDI_HDEPTHSTENCILSTATE hState, RuntimeHandle) DDI_CALL {
-        made.emplace_back(hState.pDrvPrivate, description->StencilEnable);
-        *static_cast<void**>(hState.pDrvPrivate) = &made;
+        *static_cast<void**>(hState.pDrvPrivate) = hasMemory ? &made : nullptr;
+        if (hasMemory) made.emplace_back(hState.pDrvPrivate, description->StencilEnable);
     };
     const auto create = [&](BOOL stencil) {
         const D3D10_DDI_DEPTH_STENCIL_DESC description{.StencilEnable = stencil};
@@ -53,35 +55,30 @@ TEST(Titles, MutantYearZeroTestsNoStencilAgainstWhatItCleared) {
         return state;
     };
     auto tested = create(TRUE), untested = create(FALSE);
+    const auto set = [&](D3D10DDI_HDEPTHSTENCILSTATE state, UINT reference) {
+        game.functions.pfnSetDepthStencilState(game.hDevice, state, reference);
+    };
+    set(tested, 1);
+    hasMemory = false;
+    set(tested, 128);
+    hasMemory = true;
+    set(tested, 128);  // only now there is a twin that tests nothing
+    set(tested, 128);
+    set(untested, 128);
+    set({}, 128);
     ASSERT_EQ(made.size(), 3);
     EXPECT_THAT((std::vector{made[0].second, made[1].second, made[2].second}), ElementsAre(TRUE, FALSE, FALSE));
     const auto wordOf = [](size_t i) { return reinterpret_cast<uintptr_t>(made[i].first); };
-
-    game.functions.pfnSetDepthStencilState(game.hDevice, tested, 1);
-    game.functions.pfnSetDepthStencilState(game.hDevice, tested, 128);
-    game.functions.pfnSetDepthStencilState(game.hDevice, untested, 128);
-    game.functions.pfnSetDepthStencilState(game.hDevice, {}, 128);
     EXPECT_THAT(
         game.TakeCalls(),
-        ElementsAre(Called("SetDepthStencilState", wordOf(0), 1), Called("SetDepthStencilState", wordOf(1), 128),
-                    Called("SetDepthStencilState", wordOf(2), 128), Called("SetDepthStencilState", 0, 128)));
+        ElementsAre(Called("SetDepthStencilState", wordOf(0), 1), Called("SetDepthStencilState", wordOf(0), 128),
+                    Called("SetDepthStencilState", wordOf(2), 128), Called("SetDepthStencilState", wordOf(2), 128),
+                    Called("SetDepthStencilState", wordOf(1), 128), Called("SetDepthStencilState", 0, 128)));
     game.functions.pfnDestroyDepthStencilState(game.hDevice, tested);
     game.functions.pfnDestroyDepthStencilState(game.hDevice, untested);
-    EXPECT_THAT(game.TakeCalls(), ElementsAre(Called("DestroyDepthStencilState", wordOf(1)),
+    EXPECT_THAT(game.TakeCalls(), ElementsAre(Called("DestroyDepthStencilState", wordOf(2)),
                                               Called("DestroyDepthStencilState", wordOf(0)),
-                                              Called("DestroyDepthStencilState", wordOf(2))));
-}
-
-TEST(Titles, MutantYearZeroHasNoStateWithoutItsTwin) {
-    ProfiledDevice game("ZoneUE4-Win64-Shipping.exe");
-    game.Layer().next.pfnCreateDepthStencilState = [](D3D10DDI_HDEVICE, const D3D10_DDI_DEPTH_STENCIL_DESC* description,
-                                                      D3D10DDI_HDEPTHSTENCILSTATE hState, RuntimeHandle) DDI_CALL {
-        *static_cast<const void**>(hState.pDrvPrivate) = description->StencilEnable ? description : nullptr;
-    };
-    const D3D10_DDI_DEPTH_STENCIL_DESC description{.StencilEnable = TRUE};
-    ObjectMemory<D3D10DDI_HDEPTHSTENCILSTATE> state(64);
-    game.functions.pfnCreateDepthStencilState(game.hDevice, &description, state, nullptr);
-    EXPECT_THAT(game.TakeCalls(), ElementsAre(Called("DestroyDepthStencilState", state.Word() + 4)));
+                                              Called("DestroyDepthStencilState", wordOf(1))));
 }
 
 // --- new targets ---------------------------------------------------------------------------------------------------
