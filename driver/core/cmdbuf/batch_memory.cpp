@@ -2,6 +2,7 @@
 
 #include "driver/common/exceptions.h"
 #include "driver/common/round_up.h"
+#include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/memory/gpu_access.h"
 
 #include <cstring>
@@ -16,11 +17,8 @@ constexpr size_t kMostSets = 8;
 constexpr HeapLimits kCommandLimits{
     .firstSize = 0x8000, .maxSize = 0x20000, .keptFree = kKeptFreeCommands, .maxWindow = 0x20000};
 constexpr HeapLimits kDynamicLimits{.firstSize = 0x8000, .maxSize = 0x20000, .keptFree = 4096, .maxWindow = 0x20000};
-constexpr HeapLimits kSurfaceLimits{.firstSize = 0x8000,
-                                    .maxSize = 0x400000,
-                                    .keptFree = 5120,
-                                    .maxWindow = ByFamily(0x10000, 0x80000),
-                                    .leastWindow = 0x8000};
+constexpr HeapLimits kSurfaceLimits{
+    .firstSize = 0x8000, .maxSize = 0x400000, .keptFree = 5120, .maxWindow = kTableReach, .leastWindow = 0x8000};
 constexpr HeapLimits kTableLimits{.firstSize = 0x20000,
                                   .maxSize = ByFamily(0x200000, 0x800000),
                                   .keptFree = 4096,

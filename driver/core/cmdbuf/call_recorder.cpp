@@ -21,6 +21,7 @@ std::byte* CallRecorder::Take(size_t bytes) {
 void CallRecorder::Append(Call& call) {
     Group& group = groups_[groupCount_ - 1];
     (group.first ? group.last->next : group.first) = &call;
+    call.previous = group.last;
     group.last = &call;
 }
 
@@ -35,14 +36,37 @@ void CallRecorder::Replay(Device& device) {
     if (Succeeded(EnsureSpace(device, {.commands = kPipelineSwitchBytes}))) ReturnTo3DPipeline(device);
 }
 
+// Goes backwards, so that each call finds what the later ones of its kind set.
+void CallRecorder::FindReplaced(uint32_t group) {
+    struct Setter {
+        decltype(Call::run) run = nullptr;
+        SlotRange slots;
+    };
+    constexpr size_t kMostSetters = 8;
+    std::array<Setter, kMostSetters> setters;
+    for (uint32_t left = group + 1; left-- > 0;) {
+        for (Call* call = groups_[left].last; call; call = call->previous) {
+            if (call->slots.end == 0) continue;
+            const auto isSame = [&](const Setter& setter) { return !setter.run || setter.run == call->run; };
+            Setter& setter = *std::ranges::find_if(setters, isSame);
+            call->isReplaced = call->slots.IsWithin(setter.slots);
+            setter.run = call->run;
+            setter.slots.Add(call->slots);
+        }
+    }
+}
+
 bool CallRecorder::SetState(Device& device, uint32_t group) {
     const StatePlace place = PlaceOfState(device);
-    if (statePlace_ != place) groupsWithState_ = 0;
+    if (statePlace_ != place) {
+        groupsWithState_ = 0;
+        if (group != 0) FindReplaced(group);
+    }
     statePlace_ = place;
     for (; groupsWithState_ <= group; ++groupsWithState_) {
         const auto [first, last] = groups_[groupsWithState_];
         for (Call* call = first; call != last; call = call->next) {
-            if (call->isDone) continue;
+            if (call->isDone || call->isReplaced) continue;
             call->isDone = call->kind == CallKind::Work;
             call->run(device, *call);
             if (restart_ || PlaceOfState(device) != place) return false;

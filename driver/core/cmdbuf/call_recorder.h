@@ -22,6 +22,21 @@ struct FusedDispatches;
 // State is set again when a flush takes it away. Work is done once.
 enum class CallKind : uint8_t { State, Work };
 
+// Of those that a call sets; none at first.
+struct SlotRange {
+    uint32_t begin = 0, end = 0;
+
+    bool IsWithin(const SlotRange& other) const { return begin >= other.begin && end <= other.end; }
+
+    // As far as there is no gap between them.
+    void Add(const SlotRange& other) {
+        if (end == 0) *this = other;
+        if (other.begin > end || other.end < begin) return;
+        begin = std::min(begin, other.begin);
+        end = std::max(end, other.end);
+    }
+};
+
 class CallRecorder {
 public:
     bool IsRecording() const { return mode_ == Mode::Recording; }
@@ -33,6 +48,9 @@ public:
     // Keeps a call with copies of its arguments and of the arrays that they span. False when there is no room.
     template <auto body, class... Arguments>
     bool Record(CallKind kind, Arguments... arguments);
+
+    // Of the call that was recorded last. Once later ones have set the same, it needn't be made again.
+    void NoteSlots(const SlotRange& slots) { groups_[groupCount_ - 1].last->slots = slots; }
 
     // For a call that is being replayed: what was set so far is lost and has to be set again. A dispatch that asks for
     // it runs again too. After a flush nobody needs to ask.
@@ -61,7 +79,10 @@ private:
         void (*run)(Device& device, const Call& call);
         CallKind kind;
         bool isDone = false;  // work alone
+        bool isReplaced = false;
+        SlotRange slots{};
         Call* next = nullptr;
+        Call* previous = nullptr;
     };
     template <auto body, class... Arguments>
     struct CallOf : Call {
@@ -103,6 +124,8 @@ private:
     // State goes with its batch. Sets that of all groups up to this one, as far as the batch hasn't it; false when that
     // took the batch away.
     bool SetState(Device& device, uint32_t group);
+    // Of the state up to this group, since a batch may have no room for all that was ever set.
+    void FindReplaced(uint32_t group);
 
     Mode mode_ = Mode::Idle;
     bool restart_ = false;

@@ -10,14 +10,25 @@
 
 namespace CORE {
 
+template <class Value>
+SlotRange SlotsOf(uint32_t first, std::span<const Value> values, const auto&...) {
+    return {first, static_cast<uint32_t>(first + values.size())};
+}
+inline SlotRange SlotsOf(D3D10DDI_HSHADER, const auto&...) {
+    return {0, 1};
+}
+
 // Null unless the call is recorded; then it answers with what is bound by now, for calls that belong there.
 template <auto body, class... Arguments>
 RecordedBindings* RecordForDispatch(Device& device, Arguments... arguments) {
     CallRecorder* const recorder = device.recorder.get();
     if (!recorder || !recorder->IsRecording()) return nullptr;
-    if (recorder->Record<body>(CallKind::State, arguments...)) return &recorder->newest.bindings;
-    recorder->Replay(device);
-    return nullptr;
+    if (!recorder->Record<body>(CallKind::State, arguments...)) {
+        recorder->Replay(device);
+        return nullptr;
+    }
+    recorder->NoteSlots(SlotsOf(arguments...));
+    return &recorder->newest.bindings;
 }
 
 // Room for what a recorded call writes. False when there is none, which is reported already, or when making it lost

@@ -30,6 +30,14 @@ bool RefersToEnough(const CommandBuffer& commands) {
     return !commands.MayReferToMore() && !hasOneDraw;
 }
 
+bool GoOnInWindow(Device& device, StateHeap& heap, uint32_t bytes) {
+    if (!OpenWindow(heap, bytes)) return false;
+    EmitHeapBases(device);
+    if (&heap == &device.commands.surfaceHeap) WriteNullSurfaces(device);
+    LoseState(device, kSurfaceBoundState);
+    return true;
+}
+
 // Goes on in other windows where that is enough. Else the next batch will have room for what was too much. A window
 // takes commands too, and must leave as many as HasRoom wants.
 bool MakeFit(Device& device, SpaceNeed need) {
@@ -41,14 +49,9 @@ bool MakeFit(Device& device, SpaceNeed need) {
         StateHeap& heap = commands.*place.heap;
         const uint32_t bytes = need.*place.need;
         if (bytes == 0 || heap.HasRoom(bytes)) continue;
-        if (fits && OpenWindow(heap, bytes)) {
-            EmitHeapBases(device);
-            if (&heap == &commands.surfaceHeap) WriteNullSurfaces(device);
-            LoseState(device, kSurfaceBoundState);
-        } else {
-            WantMore(heap, bytes);
-            fits = false;
-        }
+        if (fits && GoOnInWindow(device, heap, bytes)) continue;
+        WantMore(heap, bytes);
+        fits = false;
     }
     return fits;
 }
@@ -72,6 +75,14 @@ HRESULT MakeRoom(Device& device, const SpaceNeed& need) {
     if (Failed(hr))
         device.live.sent.Forget(device.marks.stateDirty);  // a set function that fails leaves its group as it was
     return hr;
+}
+
+HRESULT RenewSurfaceHeap(Device& device) {
+    if (const HRESULT hr = EnsureSpace(device, {.commands = kHeapBasesBytes}); Failed(hr)) return hr;
+    StateHeap& heap = device.commands.surfaceHeap;
+    if (GoOnInWindow(device, heap, heap.limits.keptFree)) return S_OK;
+    WantMore(heap, heap.limits.keptFree);
+    return RenewBatch(device);
 }
 
 HRESULT EnlargeHeaps(Device& device) {

@@ -51,6 +51,9 @@ HRESULT MakeRoom(Device& device, const SpaceNeed& need);
         device, {need.commands, need.dynamic, need.surfaces, need.tables, need.gathered, need.vertices, need.kernels});
 }
 
+// What is written to the surface heap from here on lies at the start of a window.
+HRESULT RenewSurfaceHeap(Device& device);
+
 // For state that an empty batch has no room for: begins another one, with larger heaps.
 HRESULT EnlargeHeaps(Device& device);
 

@@ -46,7 +46,7 @@ SpaceNeed NeedOf(const Device& device) {
 uint32_t PutDescriptor(Device& device, std::array<uint32_t, 8> descriptor) {
     constexpr uint32_t kSamplersAt = 3, kBindingTableAt = 4;
     descriptor[kSamplersAt] = device.compute.samplerTable;
-    descriptor[kBindingTableAt] = device.compute.bindingTable;
+    descriptor[kBindingTableAt] = TablePointer(device.compute.bindingTable);
     const HeapSpace space = device.commands.dynamicHeap.Take(sizeof descriptor, kRecordAlignment);
     StoreDwords(reinterpret_cast<uint32_t*>(space.cpu), descriptor);
     return space.offset;
@@ -89,13 +89,24 @@ uint32_t PutFusedConstants(Device& device, const FusedProgram& program) {
     return space.offset;
 }
 
+// The GPU keeps the tables of draws itself on some adapters, so that a window may be larger than a descriptor reaches.
+// Then the table goes into a new one, with all that it names.
+bool ReachesTable(Device& device, const SpaceNeed& need) {
+    const bool isNew = device.marks.bindingTableDirty & MaskOf(Stage::Compute);
+    if (!isNew || device.commands.surfaceHeap.used + need.surfaces <= kTableReach) [[likely]]
+        return true;
+    if (Succeeded(RenewSurfaceHeap(device))) device.recorder->RestartGroup();
+    return false;
+}
+
 // Says whether the walker may be written. A recorded dispatch runs again when making room has lost its state.
 bool PrepareDispatch(Device& device, const CompiledComputeProgram& program, const std::array<uint32_t, 8>& descriptor) {
     if (program.width > static_cast<uint32_t>(Simd::k32)) {
         WriteSwTagEvent(device, DriverEvent::InvalidSimdSize);
         return false;
     }
-    if (!BeginComputeCall(device, NeedOf(device))) return false;
+    const SpaceNeed need = NeedOf(device);
+    if (!ReachesTable(device, need) || !BeginComputeCall(device, need)) return false;
     device.commands.computeSharedMemory = program.sharedBytes != 0 || program.usesBarrier;
     SwitchPipeline(device);
     WriteState(device, descriptor);

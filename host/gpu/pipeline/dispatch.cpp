@@ -78,10 +78,18 @@ private:
     std::vector<std::unique_ptr<ShaderCore>> cores_;
 };
 
+// Named in the same steps as those of the other stages.
+uint32_t BindingTableOf(const GpuContext& gpu, const Descriptor& descriptor) {
+    constexpr uint32_t kPointer = 0xFFE0, kEntries = 0x1F;
+    if (descriptor[4] & ~(kPointer | kEntries)) throw Refusal{"the descriptor's binding table is out of reach", 1};
+    return (descriptor[4] & kPointer) * (gpu.family == Family::Kin11 ? 8 : 1);
+}
+
 void RunApplicationKernel(GpuContext& gpu, uint64_t address, const Descriptor& descriptor, const ThreadGroups& groups,
                           const ConstantData& constants, const GroupLanes& lanes) {
     const Kernel kernel = LoadKernel(gpu, address, isa::Stage::Compute);
-    StageResources resources(gpu, {descriptor[4] & 0xFFE0, descriptor[3] & ~0x1Fu, constants.address, constants.size});
+    StageResources resources(
+        gpu, {BindingTableOf(gpu, descriptor), descriptor[3] & ~0x1Fu, constants.address, constants.size});
     resources.CheckPushConstants(kernel.header);
     CheckScratch(gpu, kernel, gpu.Remembered(code::kMediaState), 1);
     const uint32_t sharedCode = Bits(descriptor[6], 20, 16);

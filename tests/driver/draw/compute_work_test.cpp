@@ -416,4 +416,22 @@ TEST_P(ComputeWork, MeetsDrawsAndCopies) {
     }
 }
 
+// With views that no batch has seen, so that their surfaces and tables need all the room that there is.
+TEST_P(ComputeWork, ComesInHundredsABatch) {
+    SCOPED_TRACE("SEED=" + std::to_string(seed));
+    adapter.kernel.SetGpuPace(host::Pace::Late);
+    constexpr UINT kMostViews = 40;
+    for (int dispatch = 0; dispatch < 600; ++dispatch) {
+        const auto [to, from] = Pick(lists);
+        std::vector<D3D10DDI_HSHADERRESOURCEVIEW> read(1 + Below(kMostViews));
+        for (auto& view : read) view = CreateRawView(device, from.buffer);
+        Bind(add, read[0], to.write);
+        device.CsSetShaderResources(0, read.size(), read.data());
+        device.Dispatch(kCount / 16, 1, 1);
+        ModelAdd(to, from, kCount);
+        if (Below(50) == 0) Draw();
+    }
+    ExpectAll();
+}
+
 }  // namespace

@@ -13,16 +13,20 @@ struct RawBuffer {
     D3D11DDI_HUNORDEREDACCESSVIEW write;
 };
 
+inline constexpr UINT kRawView = 1;
+
+inline D3D10DDI_HSHADERRESOURCEVIEW CreateRawView(host::Device& device, D3D10DDI_HRESOURCE buffer) {
+    return device.Create(
+        host::ShaderResourceView{.resource = buffer, .format = DXGI_FORMAT_R32_TYPELESS, .flags = kRawView});
+}
+
 inline RawBuffer CreateRaw(host::Device& device, const std::vector<uint32_t>& contents, UINT moreBinds = 0) {
-    constexpr UINT kRawView = 1;
     const auto size = static_cast<UINT>(contents.size() * sizeof(uint32_t));
     const auto buffer = device.Create(host::Buffer{.size = size,
                                                    .bind = kSampled | kAccessed | moreBinds,
                                                    .misc = D3D11_DDI_RESOURCE_MISC_BUFFER_ALLOW_RAW_VIEWS},
                                       contents.data());
-    return {buffer,
-            device.Create(
-                host::ShaderResourceView{.resource = buffer, .format = DXGI_FORMAT_R32_TYPELESS, .flags = kRawView}),
+    return {buffer, CreateRawView(device, buffer),
             device.Create(
                 host::UnorderedAccessView{.resource = buffer, .format = DXGI_FORMAT_R32_TYPELESS, .flags = kRawView})};
 }

@@ -15,6 +15,12 @@ inline constexpr uint32_t kImmediateConstantsIndex = 223;
 inline constexpr uint32_t kInterfaceDataIndex = 225;
 inline constexpr uint32_t kToolBufferIndex = 237;
 
+// Where a table may begin in its heap, and how it is named.
+inline constexpr uint32_t kTableReach = ByFamily(0x10000, 0x80000);
+constexpr uint32_t TablePointer(uint32_t offset) {
+    return ByFamily(offset, offset / 8);
+}
+
 // 3DSTATE_BINDING_TABLE_POINTERS_*
 struct BindingTablePointers {
     Stage stage{};
@@ -27,8 +33,7 @@ struct BindingTablePointers {
 
 private:
     constexpr uint32_t Pointer() const {
-        if constexpr (kFamily == Family::Kin11) return offset / 8;
-        return fromPool ? offset / 2 : offset;
+        return kFamily == Family::Kin9 && fromPool ? offset / 2 : TablePointer(offset);
     }
 };
 static_assert(Encodes(BindingTablePointers{Stage::Pixel, 0x1200, true}, 0x782A0000, ByFamily(0x900, 0x240)));

@@ -1,7 +1,7 @@
 // INTERFACE_DESCRIPTOR_DATA: what a dispatch runs, with its bindings.
 #pragma once
 
-#include "driver/core/hardware/commands/encoding.h"
+#include "driver/core/hardware/commands/bindings.h"
 
 namespace CORE {
 
@@ -11,7 +11,7 @@ struct InterfaceDescriptor {
     bool singleProgramFlow = false;
     bool noPreemption = false;  // Kin11
     uint32_t samplers = 0;      // offset of the table in the dynamic-state heap, a multiple of 32
-    uint32_t bindingTable = 0;  // offset in the surface-state heap, a multiple of 32
+    uint32_t bindingTable = 0;  // offset in the surface-state heap
     uint32_t constantReadLength = 0;
     uint32_t constantReadOffset = 0;
     uint32_t crossThreadConstants = 0;
@@ -26,7 +26,7 @@ struct InterfaceDescriptor {
             HighHalf(kernel),
             Bit<20>(kFamily == Family::Kin11 && noPreemption) | Bit<18>(singleProgramFlow) | Bit<16>(alternateFloat),
             samplers & ~0x1Fu,
-            bindingTable & 0xFFE0,
+            TablePointer(bindingTable) & 0xFFE0,
             Bits<31, 16>(constantReadLength) | Bits<15, 0>(constantReadOffset),
             Bits<23, 22>(roundingMode) | Bit<21>(barrier) | Bits<20, 16>(sharedMemory) | Bits<9, 0>(threadsPerGroup),
             Bits<7, 0>(crossThreadConstants)};
