@@ -212,8 +212,14 @@ KernelDevice::~KernelDevice() {
     ReportFault(text.str());
 }
 
+// Only this device's own thread may have it catch up, and has no business with others.
+std::unique_lock<std::mutex> KernelDevice::LockAfterCatchUp() const {
+    if (catchUp) catchUp();
+    return std::unique_lock(state_.mutex);
+}
+
 Holdings KernelDevice::Held() const {
-    const auto lock = state_.LockAfterCatchUp();
+    const auto lock = LockAfterCatchUp();
     return {.allocations = memory_.AllocationCount(),
             .addresses = memory_.AddressCount(),
             .locks = memory_.LockCount(),
@@ -223,12 +229,12 @@ Holdings KernelDevice::Held() const {
 }
 
 void KernelDevice::RunGpu() {
-    const auto lock = state_.LockAfterCatchUp();
+    const auto lock = LockAfterCatchUp();
     scheduler_.Run();
 }
 
 void KernelDevice::Remove() {
-    const auto lock = state_.LockAfterCatchUp();
+    const auto lock = LockAfterCatchUp();
     scheduler_.Remove();
 }
 
@@ -264,12 +270,12 @@ void KernelDevice::Disown(RuntimeHandle resource) {
 }
 
 std::vector<Present> KernelDevice::TakePresents() {
-    const auto lock = state_.LockAfterCatchUp();
+    const auto lock = LockAfterCatchUp();
     return std::exchange(presents_, {});
 }
 
 void KernelDevice::SetPresentResult(HRESULT result) {
-    const auto lock = state_.LockAfterCatchUp();
+    const auto lock = LockAfterCatchUp();
     presentResult_ = result;
 }
 

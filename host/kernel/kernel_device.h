@@ -73,6 +73,8 @@ public:
 private:
     friend struct KernelEntry;
 
+    std::unique_lock<std::mutex> LockAfterCatchUp() const;
+
     Kernel& kernel_;
     KernelState& state_;
     AddressSpace addresses_;
