@@ -63,7 +63,7 @@ constexpr HostRow kHosts[] = {
 
 }  // namespace
 
-bool IsWorthIt(Feature effect) {
+bool IsWorthEffect(Feature effect) {
     return !IsCompositor() && std::ranges::none_of(kHosts, [&](const HostRow& host) {
         return !(effect == Feature::Sharpening && host.isSharpened) && platform::IsModuleLoaded(host.module) &&
                (host.with.empty() || platform::IsModuleLoaded(host.with));

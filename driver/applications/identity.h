@@ -14,4 +14,4 @@ std::string ApplicationName(Extension extension = Extension::Dropped);
 bool IsCompositor();
 
 // Post-processing for single applications keeps out of the desktop's own processes, browsers and offices.
-bool IsWorthIt(Feature effect);
+bool IsWorthEffect(Feature effect);

@@ -35,8 +35,8 @@ Profile ProfileFor(const Adapter& adapter) {
 
     const ApplicationSettings& settings = adapter.settings.application;
     const bool isAntiAliased = settings.antiAliasing == 1 || settings.antiAliasing == 2;
-    add(Feature::AntiAliasing, isAntiAliased && IsWorthIt(Feature::AntiAliasing));
+    add(Feature::AntiAliasing, isAntiAliased && IsWorthEffect(Feature::AntiAliasing));
     add(Feature::SampleCountOverride, settings.sampleCount != 0 && settings.antiAliasing == 0);
-    add(Feature::Sharpening, settings.sharpens == 1 && IsWorthIt(Feature::Sharpening));
+    add(Feature::Sharpening, settings.sharpens == 1 && IsWorthEffect(Feature::Sharpening));
     return profile;
 }
