@@ -1,4 +1,5 @@
-// Libraries that are loaded from memory of the process, which nobody can change, instead of from their files.
+// Libraries that are loaded from memory of the process, which nobody can change, instead of from their files. For this
+// folder alone.
 #pragma once
 
 #include <cstddef>

@@ -32,7 +32,7 @@ constexpr AppRow kApps[] = {
     {App::WWE2K16, "WWE2K16"},
     {App::Jigsaw, "Jigsaw"},
     {App::WorldOfTanks, "WorldOfTanks"},
-    // Copies that nobody reads are left out (wrappers/held_copies.h).
+    // Textures exchange their memory where a copy between two passes would do nothing else (wrappers/held_copies.h).
     {App::XCom2, "XCom2"},
     {App::BatmanArkhamOrigins, "BatmanOrigins"},
 
