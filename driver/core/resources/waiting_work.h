@@ -34,6 +34,7 @@ struct AccessClear {
 
 using AnyClear = std::variant<std::monostate, TargetClear, DepthStencilClear, AccessClear>;
 
+// Once a batch carries it out it waits no more, but a refused batch gives it back.
 struct WaitingClear {
     Journaled<AnyClear> clear;
     bool busy = false;  // being carried out, or about to be superfluous

@@ -1,5 +1,6 @@
-// How many lanes the threads of pixel and compute shaders have. The profiler measures that and chooses. Its modes are
-// sets of kernels that may run, or for compute shaders the one kernel that there is.
+// How many lanes the threads of pixel and compute shaders have. The profiler measures that and chooses, unless the
+// application's profile knows better (ShaderValues). Its modes are sets of kernels that may run, or for compute shaders
+// the one kernel that there is.
 #pragma once
 
 #include "driver/core/shaders/shader_object.h"
