@@ -125,11 +125,11 @@ HRESULT EvictOldest(Device& device, uint64_t lastUse, uint64_t& bytes) {
     std::unique_lock lock(device.memory.residency);
     while (bytes > 0 && !residents.IsAlone()) {
         GpuAllocation& oldest = static_cast<GpuAllocation&>(*residents.next);
-        const uint64_t fence = oldest.lastUseFence;
-        if (fence > lastUse) break;
-        if (IsBusy(device, oldest)) {
+        if (oldest.lastUseFence > lastUse) break;
+        const uint64_t fence = std::min(oldest.lastUseFence, device.commands.lastSubmittedFence);
+        if (fence > CompletedFence(device.memory)) {
             lock.unlock();
-            if (const HRESULT hr = WaitForFence(device, fence); Failed(hr)) return hr;
+            if (const HRESULT hr = WaitForSubmitted(device, fence); Failed(hr)) return hr;
             lock.lock();
             continue;
         }

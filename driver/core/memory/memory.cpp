@@ -75,15 +75,17 @@ HRESULT WaitForFence(Device& device, uint64_t fence) {
     if (fence >= device.commands.batchFence) {
         if (const HRESULT hr = FlushCommandBuffer(device); Failed(hr)) return hr;
     }
-    const UINT64 value = std::min(fence, device.commands.lastSubmittedFence);
-    Memory& memory = device.memory;
-    if (value <= CompletedFence(memory)) return S_OK;
+    const uint64_t submitted = std::min(fence, device.commands.lastSubmittedFence);
+    return submitted <= CompletedFence(device.memory) ? S_OK : WaitForSubmitted(device, submitted);
+}
 
+HRESULT WaitForSubmitted(Device& device, uint64_t fence) {
+    Memory& memory = device.memory;
     ++memory.cpuWaits;
     const D3DDDICB_WAITFORSYNCHRONIZATIONOBJECTFROMCPU arguments{
         .ObjectCount = 1,
         .ObjectHandleArray = &memory.hFence,
-        .FenceValueArray = &value,
+        .FenceValueArray = &fence,
     };
     return device.runtime.kernel.pfnWaitForSynchronizationObjectFromCpuCb(device.runtime.hRTDevice, &arguments);
 }

@@ -77,6 +77,9 @@ void ReleasePassedMemory(Device& device);
 // Waits on the CPU until the GPU has passed a fence. A value that was never submitted is flushed for, or clamped.
 HRESULT WaitForFence(Device& device, uint64_t fence);
 
+// The same for a batch that is on its way. Any thread may.
+HRESULT WaitForSubmitted(Device& device, uint64_t fence);
+
 // The values in place, one read each although this is 32-bit code.
 inline uint64_t CompletedFence(const Memory& memory) {
     return __atomic_load_n(memory.completedFenceAddress, __ATOMIC_ACQUIRE);
