@@ -37,7 +37,7 @@ void* CallQueue::PlaceElsewhere(uint32_t bytes) {
     else if (begin_ != end_)
         HandOver();
     if (bytes > kPageBytes) return nullptr;
-    writer_.store(std::this_thread::get_id(), std::memory_order_relaxed);
+    NoteWriter();
     end_ = begin_ + bytes;  // of an empty page, whose limit may be lower
     return begin_;
 }

@@ -36,6 +36,7 @@ public:
         if (static_cast<ptrdiff_t>(bytes) > limit_ - place) [[unlikely]]
             return PlaceElsewhere(bytes);
         end_ = place + bytes;
+        NoteWriter();
         return place;
     }
 
@@ -55,8 +56,8 @@ public:
     };
     bool HasTurn() const { return turns_ != 0 || !pages_; }
 
-    // Whether this thread is the one that writes to the queue.
-    bool IsWritersThread() const { return writer_.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
+    // Whether this thread has made the last call that was queued, or that waited for an empty queue.
+    bool IsWritersThread() const { return writer_.load(std::memory_order_relaxed) == ThisThread(); }
 
     static constexpr uint32_t kPageBytes = 8 << 10;
 
@@ -69,12 +70,17 @@ private:
     static constexpr uint32_t kNext = 2, kBusy = 1, kLast = 1;
     static uint32_t PlaceOf(uint32_t page) { return page / kNext % kPages; }
 
+    // An application may hand its context from thread to thread, so that every call notes its own. Their ids would
+    // take a call each time.
+    static const void* ThisThread() { return __builtin_thread_pointer(); }
+    void NoteWriter() { writer_.store(ThisThread(), std::memory_order_relaxed); }
+
     void* PlaceElsewhere(uint32_t bytes);
     void Drain() {
         if (done_.load(std::memory_order_acquire) != page_) [[unlikely]]
             FinishBefore(page_);
         if (begin_ != end_) CarryOutRest();
-        writer_.store(std::this_thread::get_id(), std::memory_order_relaxed);
+        NoteWriter();
     }
     void CarryOutRest();
     void BeginPage();
@@ -96,7 +102,7 @@ private:
     std::byte* end_ = nullptr;
     std::byte* limit_ = nullptr;
     uint32_t turns_ = 0;
-    std::atomic<std::thread::id> writer_;
+    std::atomic<const void*> writer_ = nullptr;
 
     alignas(64) std::atomic<uint32_t> handedOver_ = 0;
     alignas(64) std::atomic<uint32_t> done_ = 0;

@@ -8,6 +8,7 @@
 #include "tests/resource_contents.h"
 
 #include <algorithm>
+#include <thread>
 #include <random>
 #include <utility>
 
@@ -51,7 +52,8 @@ TEST_P(QueuedCalls, NeedNoThread) {
     EXPECT_THAT(drawing.Picture(), Each(kWhite));
 }
 
-// An application asks by creating a resource, which doesn't wait otherwise.
+// An application asks by creating a resource, which doesn't wait otherwise. It may hand its context from thread to
+// thread.
 TEST(QueuedRequests, HoldForTheCallsBehindThem) {
     host::Adapter adapter(InfoWith(Family::Kin11, {adapter_info::kThreadingLayer}));
     host::Device device(adapter);
@@ -60,11 +62,13 @@ TEST(QueuedRequests, HoldForTheCallsBehindThem) {
     device.Draw(6, 0);
     device.Finish();
     adapter.kernel.KeepSubmissions();
-    for (int i = 0; i < 200; ++i) device.Draw(6, 0);
-    constexpr uint32_t kShadeCoarsely = 0xF0000001, kOne = 0x3F800000, kTwo = 0x40000000, kFour = 0x40800000;
-    Words request = RecordOf(kStateTag, {kRequestInterface, kShadeCoarsely, 1, kOne, kTwo, kOne, kFour});
-    device.Create(host::Buffer{.size = 88}, request.data());
-    device.Draw(6, 0);
+    std::thread([&] {
+        for (int i = 0; i < 200; ++i) device.Draw(6, 0);
+        constexpr uint32_t kShadeCoarsely = 0xF0000001, kOne = 0x3F800000, kTwo = 0x40000000, kFour = 0x40800000;
+        Words request = RecordOf(kStateTag, {kRequestInterface, kShadeCoarsely, 1, kOne, kTwo, kOne, kFour});
+        device.Create(host::Buffer{.size = 88}, request.data());
+        device.Draw(6, 0);
+    }).join();
     device.Finish();
 
     Words words;
