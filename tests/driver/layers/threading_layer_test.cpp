@@ -8,8 +8,8 @@
 #include "tests/resource_contents.h"
 
 #include <algorithm>
-#include <thread>
 #include <random>
+#include <thread>
 #include <utility>
 
 namespace {
