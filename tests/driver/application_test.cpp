@@ -621,7 +621,10 @@ TEST(Applications, FindTheSameOnEveryAdapter) {
         {.name = "loads on other threads, queues calls", .features = {kThreadingLayer}, .loadsOnThreads = true},
         {.name = "post-processes", .isPostProcessed = true},
         {.name = "post-processes, queues calls", .features = {kThreadingLayer}, .isPostProcessed = true},
-        {.name = "post-processes in little memory", .memory = 2 << 20, .isPostProcessed = true},
+        {.name = "post-processes and compresses in little memory",
+         .setting = "RenderCompression",
+         .memory = 2 << 20,
+         .isPostProcessed = true},
     };
     const uint32_t seed = RandomSeed();
     std::vector<Finding> expected;

@@ -58,8 +58,8 @@ HRESULT CountedQuery::TakeFirst(UINT flags) {
     }
     if (Failed(hr)) return hr;
     for (size_t i = 0; i < counts.size(); ++i) counts_[i] += counts[i];
-    const bool holds = IsPredicate() && counts[0] != 0;
-    if (holds)
+    const bool isFirstToHold = IsPredicate() && counts[0] != 0 && !holding_.pDrvPrivate;
+    if (isFirstToHold)
         holding_ = parts_.front();
     else
         free_.push_back(parts_.front());

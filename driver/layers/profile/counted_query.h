@@ -46,5 +46,5 @@ private:
     std::vector<D3D10DDI_HQUERY> free_;    // of all
     std::vector<D3D10DDI_HQUERY> parts_;   // whose results are still to come
     std::array<uint64_t, 11> counts_{};    // of the parts before
-    D3D10DDI_HQUERY holding_{};            // a predicate's part that is true
+    D3D10DDI_HQUERY holding_{};            // a predicate's first part that is true
 };

@@ -13,8 +13,7 @@ struct DrawnPicture : RingPlace {
     explicit DrawnPicture(Device& device) : objects(device) {}
     ~DrawnPicture() { Leave(); }
 
-    // What the surface holds. Once it was flipped and its buffers have changed places, the application can't draw to
-    // it.
+    // What the surface holds. The application can't draw to one that is on the display.
     enum class State : uint8_t { Drawn, Changed, Flipped, OnDisplay };
 
     State state = State::Drawn;
