@@ -46,7 +46,10 @@ bool Show(const Options& options) {
     for (const Family family : options.families) start(RenderFrames, family);
     for (const Family family : options.families) start(CompareEffects, family);
     bool isRight = true;
-    for (host::ChildProcess& child : children) isRight &= child.Wait();
+    for (host::ChildProcess& child : children) {
+        if (child.WasKilled()) std::cerr << "A process that rendered has crashed.\n";
+        isRight &= child.Wait();
+    }
     return isRight;
 }
 
