@@ -14,7 +14,7 @@ import subprocess
 
 ALLOCATIONS = {"malloc", "calloc", "realloc", "memalign", "aligned_alloc", "posix_memalign"}
 DRAWS_OF_FRAME = 2000  # as in frame.h
-GOAL_OF_FRAME = 1800  # instructions a draw
+GOAL_OF_FRAME = 1300  # instructions a draw
 GOAL_OF_QUEUED_FRAME = 450  # the same, of the application's thread
 # What calls should cost at most, in the typical case.
 GOALS = {

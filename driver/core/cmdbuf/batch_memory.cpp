@@ -15,8 +15,8 @@ namespace {
 constexpr size_t kMostSets = 8;
 
 constexpr HeapLimits kCommandLimits{
-    .firstSize = 0x8000, .maxSize = 0x20000, .keptFree = kKeptFreeCommands, .maxWindow = 0x20000};
-constexpr HeapLimits kDynamicLimits{.firstSize = 0x8000, .maxSize = 0x20000, .keptFree = 4096, .maxWindow = 0x20000};
+    .firstSize = 0x8000, .maxSize = 0x100000, .keptFree = kKeptFreeCommands, .maxWindow = 0x100000};
+constexpr HeapLimits kDynamicLimits{.firstSize = 0x8000, .maxSize = 0x100000, .keptFree = 4096, .maxWindow = 0x100000};
 constexpr HeapLimits kSurfaceLimits{
     .firstSize = 0x8000, .maxSize = 0x400000, .keptFree = 5120, .maxWindow = kTableReach, .leastWindow = 0x8000};
 constexpr HeapLimits kTableLimits{.firstSize = 0x20000,

@@ -36,7 +36,6 @@ struct StateHeap {
 
     uint32_t Room() const { return size - used; }
     bool HasRoom(uint32_t bytes) const { return std::max(bytes, limits.keptFree) <= Room(); }
-    bool IsNearlyFull() const { return Room() < limits.keptFree; }
 
     // The caller has made sure of room, alignment included.
     HeapSpace Take(uint32_t bytes, uint32_t alignment) {

@@ -19,13 +19,13 @@ struct NextDraws {
 };
 
 // Submissions before a batch is full, while the GPU has nothing else to do. The first of a frame comes soon; with each
-// the next one has to bring twice as much, since a new batch costs as much as many draws.
+// the next one has to bring eight times as much, since a new batch costs as much as many draws.
 class EarlySubmissions {
 public:
     // Bytes of commands.
     uint32_t WorthIn(uint32_t frame) const { return frame == frame_ ? worth_ : kFirst; }
     void Note(uint32_t frame) {
-        worth_ = 2 * WorthIn(frame);
+        worth_ = 8 * WorthIn(frame);
         frame_ = frame;
     }
 

@@ -222,11 +222,6 @@ bool IsWantedEarly(const Device& device) {
            !(kFamily == Family::Kin11 && device.info.Has(adapter_info::kNoEarlySubmission));
 }
 
-// Of what a batch may hold beside its commands.
-bool IsNearlyFull(const CommandBuffer& commands) {
-    return commands.dynamicHeap.IsNearlyFull() || commands.surfaceHeap.IsNearlyFull() || !commands.MayReferToMore();
-}
-
 // Whether every draw needs more than its primitive, even if nothing changes.
 bool NeedsMoreEachTime(const Device& device) {
     return device.tool || IsProfiled(device, Stage::Pixel) || device.shaders.writeUavs || RepeatsHullStage(device) ||
@@ -236,9 +231,9 @@ bool NeedsMoreEachTime(const Device& device) {
 }  // namespace
 
 void LookAfterBatch(Device& device) {
-    const CommandBuffer& commands = device.commands;
-    if (commands.stream.Room() < kKeptFreeCommands || IsNearlyFull(commands)) {
-        EnsureSpace(device, {.commands = 1, .dynamic = 1, .surfaces = 1});
+    constexpr SpaceNeed kWhatIsKeptFree{.commands = 1, .dynamic = 1, .surfaces = 1};
+    if (!HasRoom(device.commands, kWhatIsKeptFree) || !device.commands.MayReferToMore()) {
+        EnsureSpace(device, kWhatIsKeptFree);
     } else if (IsWantedEarly(device)) {
         device.draws.early.Note(device.frames.number);
         FlushDevice(device);

@@ -84,14 +84,17 @@ TEST_F(SUITE(Batches), GrowByHalfWhenLessThanAPageIsLeft) {
         EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
         EXPECT_EQ(core.commands.batchFence, batch + 1);
     }
-    FillUntil(0);
-    EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
-    EXPECT_EQ(stream.size, 0x20000u);
+    for (uint32_t before = 0; stream.size > before;) {
+        before = stream.size;
+        FillUntil(0);
+        EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
+    }
+    EXPECT_EQ(stream.size, 0x100000u);
 }
 
 TEST_F(SUITE(Batches), HaveRoomForAnyNeedThatABufferCanHold) {
-    constexpr SpaceNeed kLarge[] = {{.commands = 0x1F000},
-                                    {.dynamic = 0x1F000},
+    constexpr SpaceNeed kLarge[] = {{.commands = 0xFF000},
+                                    {.dynamic = 0xFF000},
                                     {.surfaces = 0xF000},
                                     {.vertices = 0xFF000},
                                     {.kernels = 0x3FF000}};
@@ -101,7 +104,7 @@ TEST_F(SUITE(Batches), HaveRoomForAnyNeedThatABufferCanHold) {
     }
     EXPECT_THAT(device.TakeErrors(), IsEmpty());
 
-    constexpr SpaceNeed kTooLarge[] = {{.commands = 0x20000},  {.dynamic = 0x20000},  {.surfaces = 0x400000},
+    constexpr SpaceNeed kTooLarge[] = {{.commands = 0x100000}, {.dynamic = 0x100000}, {.surfaces = 0x400000},
                                        {.vertices = 0x100000}, {.kernels = 0x400000}, {.commands = ~0u},
                                        {.tables = 64}};
     const uint64_t batch = core.commands.batchFence;
