@@ -13,21 +13,18 @@ using namespace std::chrono_literals;
 TEST(TrimSimulation, TrimsOnceASecondUntilTheDeviceGoes) {
     using platform::SteadyClock;
     static std::atomic<uint32_t> trims;
-    static SteadyClock::time_point last;  // the worker's
+    static SteadyClock::time_point begin;
     trims = 0;
     DXGI_DDI_BASE_FUNCTIONS functions{};
     functions.pfnTrimResidencySet = [](DXGI_DDI_ARG_TRIMRESIDENCYSET* trim) DDI_CALL -> HRESULT {
         EXPECT_EQ(trim->TrimFlags, kTrimPeriodic);
         EXPECT_EQ(trim->NumBytesToTrim, 0x40000000);
-        const auto now = SteadyClock::now();
-        if (trims != 0) {
-            EXPECT_GE(now - last, 1s);
-        }
-        last = now;
-        if (++trims == 2) platform::AdvanceClock(1500ms);
+        EXPECT_GE(SteadyClock::now() - begin, ++trims * 1s);
+        if (trims == 2) platform::AdvanceClock(1500ms);
         return S_OK;
     };
     platform::FreezeClock();
+    begin = SteadyClock::now();
     {
         // The worker may look at the clock whenever it gets to it.
         TrimSimulation simulation({}, functions);
