@@ -57,8 +57,12 @@ constexpr HRESULT kAnswer = 7;
 
 // A function that does nothing else.
 template <auto answer, class Result, class... Arguments>
+Result DDI_CALL JustAnswer(Arguments...) {
+    return answer;
+}
+template <auto answer, class Result, class... Arguments>
 void Answer(Result(DDI_CALL*& function)(Arguments...)) {
-    function = [](Arguments...) DDI_CALL -> Result { return answer; };
+    function = JustAnswer<answer, Result, Arguments...>;
 }
 
 // What the layer forwards to: it keeps what it gets.

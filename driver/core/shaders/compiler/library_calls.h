@@ -22,14 +22,17 @@ HRESULT CallLibrary(bool(DDI_CALL* entry)(Parameters...), std::type_identity_t<P
     }
 }
 
+// The library writes blobs into memory that the cache frees.
+inline void* DDI_CALL AllocateBlob(uint32_t size) {
+    return new (std::nothrow) std::byte[size];
+}
+
 // What an entry writes that ends with (allocate, data, size). Empty when it fails.
 template <class... Parameters>
 ShaderCache::Buffer Serialize(bool(DDI_CALL* entry)(Parameters...), auto... arguments) {
-    constexpr PfnAllocateBlob allocate = [](uint32_t size)
-                                             DDI_CALL -> void* { return new (std::nothrow) std::byte[size]; };
     void* data = nullptr;
     uint32_t size = 0;
-    const HRESULT hr = CallLibrary(entry, arguments..., allocate, &data, &size);
+    const HRESULT hr = CallLibrary(entry, arguments..., AllocateBlob, &data, &size);
     ShaderCache::Buffer blob;
     if (data) blob.Reset(size, data);
     return Succeeded(hr) ? blob : ShaderCache::Buffer();

@@ -16,11 +16,13 @@ protected:
     ~LibraryHooks() override { profileHooks.Clear(); }
 
     template <class... Arguments>
+    static uint32_t DDI_CALL Hook(Arguments... arguments) {
+        seen = {std::bit_cast<uint32_t>(arguments)...};
+        return answer;
+    }
+    template <class... Arguments>
     static void Install(std::atomic<void*>& entry) {
-        entry = std::bit_cast<void*>(+[](Arguments... arguments) DDI_CALL -> uint32_t {
-            seen = {std::bit_cast<uint32_t>(arguments)...};
-            return answer;
-        });
+        entry = std::bit_cast<void*>(&Hook<Arguments...>);
     }
     template <class Result, class... Arguments>
     static void Install(Result (DDI_CALL* D3D11DDI_DEVICEFUNCS::*entry)(Arguments...)) {
