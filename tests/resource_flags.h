@@ -17,6 +17,8 @@ inline constexpr UINT kImmutable = D3D10_DDI_USAGE_IMMUTABLE;
 inline constexpr UINT kDynamic = D3D10_DDI_USAGE_DYNAMIC;
 inline constexpr UINT kStaging = D3D10_DDI_USAGE_STAGING;
 
+inline constexpr UINT kShared = D3D10_DDI_RESOURCE_MISC_SHARED;
+
 inline constexpr auto k1D = D3D10DDIRESOURCE_TEXTURE1D;
 inline constexpr auto k2D = D3D10DDIRESOURCE_TEXTURE2D;
 inline constexpr auto k3D = D3D10DDIRESOURCE_TEXTURE3D;

@@ -16,7 +16,7 @@ constexpr host::Texture kKind{.width = 40, .height = 20, .bind = kTarget | kSamp
 constexpr std::pair<Color, uint32_t> kColors[] = {
     {kRed, kRedTexel}, {kGreen, kGreenTexel}, {{0, 0, 1, 1}, 0xFFFF0000}, {{1, 1, 1, 1}, 0xFFFFFFFF}, {{}, 0}};
 
-struct Texture {
+struct KnownTexture {
     D3D10DDI_HRESOURCE handle;
     D3D10DDI_HRENDERTARGETVIEW view;
     uint32_t texel = 0;
@@ -26,17 +26,17 @@ struct Texture {
 class Application : public OpenedDevice {
 public:
     explicit Application(uint32_t seed) : random_(seed) {
-        for (Texture& texture : textures_) Create(texture);
+        for (KnownTexture& texture : textures_) Create(texture);
     }
 
     void Step() {
-        Texture &one = Any(), &other = Any();
+        KnownTexture &one = Any(), &other = Any();
         switch (random_() % 8) {
             case 0:
                 adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_FAIL);
                 device.Flush(0, 0);
                 device.TakeErrors();
-                for (Texture& texture : textures_) Look(texture);
+                for (KnownTexture& texture : textures_) Look(texture);
                 break;
             case 1: {
                 const uint32_t expected = one.texel;
@@ -54,15 +54,15 @@ public:
     }
 
 private:
-    Texture& Any() { return textures_[random_() % textures_.size()]; }
+    KnownTexture& Any() { return textures_[random_() % textures_.size()]; }
 
-    void Create(Texture& texture) {
+    void Create(KnownTexture& texture) {
         texture = {device.Create(kKind)};
         texture.view = device.Create(host::RenderTargetView{texture.handle});
         ResourceFrom(texture.handle)->main.belongsToResource = false;  // as if the runtime had none
     }
 
-    void Move(Texture& to, Texture& from) {
+    void Move(KnownTexture& to, KnownTexture& from) {
         device.ResourceCopyRegion(to.handle, 0, 0, 0, 0, from.handle, 0, nullptr, kCopyGivesSourceUp);
         to.texel = from.texel;
         to.since.insert(from.since.begin(), from.since.end());
@@ -74,7 +74,7 @@ private:
         from.since.insert(texel);
     }
 
-    uint32_t Look(Texture& texture) {
+    uint32_t Look(KnownTexture& texture) {
         const Pixels texels = ReadPicture(device, texture.handle, kKind);
         EXPECT_THAT(texels, testing::Each(texels[0]));
         EXPECT_THAT(texture.since, testing::Contains(texels[0]));
@@ -83,7 +83,7 @@ private:
     }
 
     std::mt19937 random_;
-    std::array<Texture, 3> textures_;
+    std::array<KnownTexture, 3> textures_;
 };
 
 TEST(SUITE(MemoryExchange), IsTakenBackWithItsBatch) {

@@ -10,8 +10,6 @@
 namespace CORE {
 namespace {
 
-constexpr UINT kShared = D3D10_DDI_RESOURCE_MISC_SHARED;
-
 class SUITE(OpenedResources) : public CoreTest {
 protected:
     // What the driver says to memory with such a layout, which agrees with itself.

@@ -38,7 +38,7 @@ TEST_F(SUITE(Resources), KnowTheirOnlyTexel) {
 }
 
 TEST_F(SUITE(Resources), AreCounted) {
-    constexpr UINT kShared = D3D10_DDI_RESOURCE_MISC_SHARED, kRestricted = D3D11_1DDI_RESOURCE_MISC_RESTRICTED_CONTENT;
+    constexpr UINT kRestricted = D3D11_1DDI_RESOURCE_MISC_RESTRICTED_CONTENT;
     const auto create = [&](UINT misc) { return device.Create(Texture{.width = 8, .bind = kTarget, .misc = misc}); };
     const auto first = create(kShared | kRestricted), second = create(kShared | kRestricted);
     create(kShared | kRestricted | D3D11_1DDI_RESOURCE_MISC_RESTRICT_SHARED);
