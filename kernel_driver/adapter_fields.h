@@ -92,7 +92,7 @@ inline constexpr AdapterBit kCompilesInKnownOrder{1092, 2};   // of the applicat
 inline constexpr AdapterBit kSeparateDecoderSlices{1092, 6};  // each picture has its own memory
 inline constexpr AdapterBit kNoThreadingLayer{1092, 10};
 inline constexpr AdapterBit kThreadingLayerAnywhere{1092, 11};  // whatever else the process has loaded
-inline constexpr AdapterBit kShaderCacheThread{1092, 17};       // no caller waits for its disk
+inline constexpr AdapterBit kShaderCacheThread{1092, 17};       // also where a device may have no other
 
 // --- driver flags ------------------------------------------------------------------------------------------------
 inline constexpr AdapterField<uint32_t> kDriverFlags{1469};

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <condition_variable>
 #include <filesystem>
 #include <mutex>
 
@@ -22,6 +23,25 @@ struct FileRoot {
 FileRoot& Root() {
     static FileRoot root;
     return root;
+}
+
+struct Disk {
+    std::mutex mutex;
+    std::condition_variable goesOn;
+    bool isStuck = false;
+    uint32_t writers = 0;  // that wait
+};
+
+Disk& TheDisk() {
+    static Disk disk;
+    return disk;
+}
+
+void WaitForDisk() {
+    std::unique_lock lock(TheDisk().mutex);
+    ++TheDisk().writers;
+    TheDisk().goesOn.wait(lock, [] { return !TheDisk().isStuck; });
+    --TheDisk().writers;
 }
 
 uint32_t ErrorFrom(int nativeError) {
@@ -125,6 +145,24 @@ Region RegionOf(uint64_t offset, uint64_t length, LockMode mode) {
 void SetFileRoot(const std::string& nativeFolder) {
     const std::scoped_lock lock(Root().mutex);
     Root().folder = nativeFolder;
+}
+
+StuckDisk::StuckDisk() {
+    const std::scoped_lock lock(TheDisk().mutex);
+    TheDisk().isStuck = true;
+}
+
+StuckDisk::~StuckDisk() {
+    {
+        const std::scoped_lock lock(TheDisk().mutex);
+        TheDisk().isStuck = false;
+    }
+    TheDisk().goesOn.notify_all();
+}
+
+uint32_t StuckDisk::Writers() const {
+    const std::scoped_lock lock(TheDisk().mutex);
+    return TheDisk().writers;
 }
 
 std::string NativePath(const std::u16string& path) {
@@ -281,6 +319,7 @@ uint32_t File::Write(uint64_t offset, std::span<const std::byte> data, size_t& t
     transferred = 0;
     if (!IsOpen()) return kErrorInvalidHandle;
     if (state_->access == Access::Read) return kErrorAccessDenied;
+    WaitForDisk();
     while (transferred < data.size()) {
         const ssize_t count = pwrite(state_->descriptor, data.data() + transferred, data.size() - transferred,
                                      static_cast<off_t>(offset + transferred));

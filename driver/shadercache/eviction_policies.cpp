@@ -16,8 +16,8 @@ public:
     void MarkForEviction(const FileRegion&) override {}
     void Touch(const Key&) override {}
     bool HasPendingWork() const override { return false; }
-    void Flush(const EntryMap&, FileRegions&) override {}
-    void FlushEvictionOf(const Key&, FileRegions&) override {}
+    std::vector<HeaderChange> PendingChanges(const EntryMap&) override { return {}; }
+    void Written(std::span<const HeaderChange>) override {}
     std::optional<FoundSpace> FindSpace(const Key&, uint32_t&, uint32_t) override { return std::nullopt; }
 };
 
@@ -49,18 +49,16 @@ public:
 
     bool HasPendingWork() const override { return !evicted_.empty(); }
 
-    void Flush(const EntryMap&, FileRegions& file) override {
+    std::vector<HeaderChange> PendingChanges(const EntryMap&) override {
         ++clock_;
-        for (const auto& [offset, key] : evicted_) file.MarkFree(offset);
-        evicted_.clear();
+        std::vector<HeaderChange> changes;
+        for (const auto& [offset, key] : evicted_) changes.push_back({key, offset, {}});
+        return changes;
     }
 
-    void FlushEvictionOf(const Key& key, FileRegions& file) override {
-        std::erase_if(evicted_, [&](const auto& eviction) {
-            if (eviction.second != key) return false;
-            file.MarkFree(eviction.first);
-            return true;
-        });
+    void Written(std::span<const HeaderChange> changes) override {
+        for (const HeaderChange& change : changes)
+            if (!change.lastUse) evicted_.erase(change.offset);
     }
 
     std::optional<FoundSpace> FindSpace(const Key& key, uint32_t& size, uint32_t budget) override {
@@ -99,19 +97,26 @@ public:
 
     bool HasPendingWork() const override { return !touched_.empty() || BucketedEvictionPolicy::HasPendingWork(); }
 
-    void Flush(const EntryMap& entries, FileRegions& file) override {
-        BucketedEvictionPolicy::Flush(entries, file);
-        for (const Key& key : touched_) {
+    std::vector<HeaderChange> PendingChanges(const EntryMap& entries) override {
+        std::vector<HeaderChange> changes = BucketedEvictionPolicy::PendingChanges(entries);
+        std::erase_if(touched_, [&](const Key& key) {
             const auto found = entries.find(key);
-            if (found == entries.end()) continue;
+            if (found == entries.end()) return true;
             // What was never written has no header to stamp.
             auto entry = live_.Remove(found->second.region);
-            if (!entry) continue;
+            if (!entry) return true;
             entry->lastUse = clock_;
             live_.Insert(*entry);
-            file.MarkUsed(entry->region.offset, clock_);
-        }
-        touched_.clear();
+            changes.push_back({key, entry->region.offset, clock_});
+            return false;
+        });
+        return changes;
+    }
+
+    void Written(std::span<const HeaderChange> changes) override {
+        BucketedEvictionPolicy::Written(changes);
+        for (const HeaderChange& change : changes)
+            if (change.lastUse) touched_.erase(change.key);
     }
 
 private:

@@ -3,12 +3,13 @@
 
 #include "driver/shadercache/cache_format.h"
 #include "driver/shadercache/eviction_queues.h"
-#include "driver/shadercache/file_regions.h"
 #include "driver/shadercache/shader_cache.h"
 
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
+#include <vector>
 
 namespace ShaderCache {
 
@@ -19,7 +20,14 @@ struct FoundSpace {
     std::optional<Key> evicted;  // stood there until now
 };
 
-// The cache calls a policy under its own lock.
+// What an entry's header in the file has yet to say: that it was used, or that its place is free.
+struct HeaderChange {
+    Key key;
+    uint64_t offset;
+    std::optional<uint32_t> lastUse;  // nothing: free
+};
+
+// The cache calls a policy under its own lock, under which nobody waits for a disk.
 class IEvictionPolicy {
 public:
     virtual ~IEvictionPolicy() = default;
@@ -32,11 +40,10 @@ public:
     virtual void MarkForEviction(const FileRegion& region) = 0;
     virtual void Touch(const Key& key) = 0;  // counts once in a policy's life
 
-    // Brings marks and uses into the entries' headers in the file.
+    // Marks and uses that the file doesn't know of. They stay pending until all of them are written.
     virtual bool HasPendingWork() const = 0;
-    virtual void Flush(const EntryMap& entries, FileRegions& file) = 0;
-    // Only for a shader that was evicted and is about to be written elsewhere: no reader may find the old one then.
-    virtual void FlushEvictionOf(const Key& key, FileRegions& file) = 0;
+    virtual std::vector<HeaderChange> PendingChanges(const EntryMap& entries) = 0;
+    virtual void Written(std::span<const HeaderChange> changes) = 0;
 
     // A place inside the file for a payload; `size` becomes what the payload is to be padded to. Entries are evicted
     // only when the file can't grow by more than `budget`.

@@ -86,9 +86,25 @@ bool ShaderCacheFileBacked::MarkForUpdate() {
     }
     const CacheFileLock fileLock(*file_);
     Refresh();
-    const std::scoped_lock lock(mapMutex_);
-    policy_->Flush(entries_, *regions_);
+    WriteChanges();
     return true;
+}
+
+// Brings marks and uses into the entries' headers.
+void ShaderCacheFileBacked::WriteChanges() {
+    std::vector<HeaderChange> changes;
+    {
+        const std::scoped_lock lock(mapMutex_);
+        if (policy_->HasPendingWork()) changes = policy_->PendingChanges(entries_);
+    }
+    for (const HeaderChange& change : changes) {
+        if (change.lastUse)
+            regions_->MarkUsed(change.offset, *change.lastUse);
+        else
+            regions_->MarkFree(change.offset);
+    }
+    const std::scoped_lock lock(mapMutex_);
+    policy_->Written(changes);
 }
 
 // --- storing -----------------------------------------------------------------------------------------------------
@@ -115,12 +131,14 @@ bool ShaderCacheFileBacked::StoreInFile(const Key& key, const Buffer& shader) {
     Refresh();
     if (raw) BringUpToDate(key, stored);
     if (Knows(key)) return false;
-    uint32_t lastUse = 0;
-    const FileRegion place = FindPlace(key, *stored, lastUse);
-    const bool written = place.offset != 0 && Attempt([&] {
-                             WriteEntry(key, *stored, place, lastUse);
-                             return true;
-                         });
+    FileRegion place;
+    const bool written = Attempt([&] {
+        WriteChanges();  // no shader that this run needs is evicted, nor an evicted one found beside what replaces it
+        uint32_t lastUse = 0;
+        place = FindPlace(key, *stored, lastUse);
+        if (place.offset != 0) WriteEntry(key, *stored, place, lastUse);
+        return place.offset != 0;
+    });
     if (written) statistics_.RecordBlob(key, stored->size, stored->payload.GetSize(), stored->PaddingIn(place));
     // What the file doesn't take can still be found by this process.
     const std::scoped_lock lock(mapMutex_);
@@ -174,12 +192,11 @@ FileRegion ShaderCacheFileBacked::FindPlace(const Key& key, const StoredShader& 
 void ShaderCacheFileBacked::WriteEntry(const Key& key, const StoredShader& shader, const FileRegion& region,
                                        uint32_t lastUse) {
     const bool isAppended = region.offset == file_->GetSize();
-    const std::scoped_lock lock(mapMutex_);
     try {
-        policy_->FlushEvictionOf(key, *regions_);
         if (!isAppended) regions_->MarkFree(region.offset);
         file_->Write(region.offset + sizeof(ShaderHeader), shader.RecordFor(region).Bytes());
         regions_->WriteHeader(region.offset, shader.HeaderFor(key, region, lastUse));
+        const std::scoped_lock lock(mapMutex_);
         if (isAppended) policy_->AddEntry(key, region, lastUse);
     } catch (const std::exception&) {
         file_->ForgetState();
@@ -187,6 +204,7 @@ void ShaderCacheFileBacked::WriteEntry(const Key& key, const StoredShader& shade
             file_->SetSize(region.offset);
             file_->RememberState();  // a full disk has changed nothing
         } else {
+            const std::scoped_lock lock(mapMutex_);
             policy_->MarkForEviction(region);
         }
         throw;

@@ -1,8 +1,8 @@
 // One cache: the shaders of one file, which other processes read and write as well.
 //
 // Two locks keep it in order, always taken in this order: the file's, which orders processes, and the map's, which
-// guards what this process knows. Lookups need the second alone. Whoever has taken the file looks first whether another
-// process has written it, and then reads it anew.
+// guards what this process knows. Lookups need the second alone, so nobody reads or writes the file while he holds it.
+// Whoever has taken the file looks first whether another process has written it, and then reads it anew.
 #pragma once
 
 #include "driver/shadercache/cache_file.h"
@@ -50,6 +50,7 @@ public:
 
 private:
     bool StoreInFile(const Key& key, const Buffer& shader);
+    void WriteChanges();
     void BringUpToDate(const Key& key, const std::shared_ptr<const StoredShader>& shader);
     FileRegion FindPlace(const Key& key, const StoredShader& shader, uint32_t& lastUse);
     void WriteEntry(const Key& key, const StoredShader& shader, const FileRegion& region, uint32_t lastUse);

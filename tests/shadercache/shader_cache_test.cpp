@@ -162,6 +162,23 @@ TEST_F(CacheTest, AFullFileGivesUpWhatWasUsedLongestAgo) {
     EXPECT_FALSE(cache.IsCacheUsable());
 }
 
+TEST_F(CacheTest, AFullFileKeepsWhatEachRunNeedsThoughNoneEndsInOrder) {
+    Settings settings = kDeviceSettings;
+    settings.maximumCacheSize = 26 + 6 * kSmallEntry + 1;
+    for (uint32_t run = 0; run < 8; ++run) {
+        host::ChildProcess game([&] {
+            const auto cache = Open(settings);
+            for (uint32_t needed = 0; needed < 4; ++needed) {
+                if (!Finds(cache, needed) && (run > 0 || !Store(cache, needed))) return false;
+                cache.QueueForUpdate(KeyOf(needed));
+            }
+            for (const uint32_t once : {0, 1}) Store(cache, 100 + 2 * run + once);
+            return kill(getpid(), SIGKILL) == 0;
+        });
+        EXPECT_TRUE(game.WasKilled()) << "run " << run;
+    }
+}
+
 TEST_F(CacheTest, AShaderThatIsStoredAnewReplacesItsEvictedSelf) {
     const auto findsNew = [](const ShaderCacheHandle& cache) {
         ShaderCache::Buffer found;

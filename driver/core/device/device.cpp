@@ -87,11 +87,12 @@ void OpenCaches(Device& device) {
     const AdapterInfo& info = device.info;
     if (info.Has(adapter_info::kNoShaderCache)) return;
     const uint64_t compilerBuild = device.compiler->library.Build();
-    OpenProfiler(device, OpenCache(info, ApiClient::Profiler,
-                                   {.queueCommands = !device.traits.noExtraThreads, .compilerBuild = compilerBuild}));
+    const bool hasThreads = !device.traits.noExtraThreads;  // no draw waits for the disk then
+    OpenProfiler(device,
+                 OpenCache(info, ApiClient::Profiler, {.queueCommands = hasThreads, .compilerBuild = compilerBuild}));
     if (!device.tool)
         *device.shaderCache = OpenCache(info, ApiClient::D3D11,
-                                        {.queueCommands = info.Has(adapter_info::kShaderCacheThread),
+                                        {.queueCommands = hasThreads || info.Has(adapter_info::kShaderCacheThread),
                                          .eviction = ShaderCacheSettings::Eviction::LeastRecentlyUsed,
                                          .compilerBuild = compilerBuild});
 }

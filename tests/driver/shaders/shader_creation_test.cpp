@@ -1,5 +1,6 @@
 // Shaders through the runtime's tables: created on any thread, compiled on others, found again, shown and destroyed.
 #include "tests/device_test.h"
+#include "tests/drawing.h"
 #include "tests/driver/cache_folder.h"
 #include "tests/requests.h"
 #include "tests/shaders.h"
@@ -195,6 +196,22 @@ TEST_P(CachedShaders, AreFoundByTheNextProcess) {
     EXPECT_TRUE(InAnotherProcess([this] { return CompilesOfARun() == std::size(kShaderOfStage) + 1; }));
     EXPECT_EQ(CompilesOfARun(), 0u);
     EXPECT_EQ(CompilesOfARun(32), 1u);  // another declaration makes another shader
+}
+
+TEST_P(CachedShaders, NoDrawWaitsForTheDisk) {
+    host::Adapter adapter(GetParam());
+    host::Device device(adapter);
+    Drawing drawing(device, 4, 4);
+    drawing.SetShaders(kPassPosition, kWhitePixels);
+    drawing.SetVertices({{-1, 1}, {3, 1}, {-1, -3}});
+    const platform::StuckDisk disk;
+    for (uint32_t i = 0; i < 2 * platform::ProcessorCount(); ++i) {
+        device.PsSetShader(device.Create(PixelShader(i)));
+        device.Draw(3, 0);
+        device.Flush(0, 0);
+        while (disk.Writers() == 0) std::this_thread::yield();  // the first one waits, and whatever it holds
+    }
+    EXPECT_THAT(device.TakeErrors(), IsEmpty());
 }
 
 // Applications may give the compiler words for one shader.
