@@ -51,7 +51,8 @@ Resource::Resource(const ResourceDesc& description)
       waitingClear(MayAwaitClears(desc) ? std::make_unique<WaitingClear>() : nullptr) {}
 
 Resource::~Resource() {
-    if (!desc.IsShared() || tilePool) return;  // a pool's memory stays until nothing is mapped to it
+    const bool isSeenByOthers = desc.IsShared() && hRTResource;  // they open it through the runtime
+    if (!isSeenByOthers || tilePool) return;                     // a pool's memory stays until nothing is mapped to it
     Device* const device = Allocations().front().device;
     if (device) DestroySharedAllocations(*device, Allocations(), hRTResource);
 }

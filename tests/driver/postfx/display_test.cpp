@@ -7,6 +7,7 @@
 #include "platform/clock.h"
 #include "tests/driver/postfx/shown_pictures.h"
 #include "tests/platform/processes.h"
+#include "tests/resource_flags.h"
 
 #include <fstream>
 #include <random>
@@ -114,6 +115,20 @@ TEST_P(DisplayShim, MayDeclineOrFail) {
         shim.*answer = 0;
         EXPECT_EQ(frames.Shown(drawn), drawn) << "it isn't asked again";
     }
+}
+
+// The driver has another surface beside each, which nobody else knows: the device's end would tell of what is left.
+TEST_P(DisplayShim, LeavesNothingOfSharedWindows) {
+    Frames frames(info);
+    const D3D10DDI_HRESOURCE window = frames.device.Create(host::Texture{.width = kWidth,
+                                                                         .height = kHeight,
+                                                                         .bind = kTarget | kShown,
+                                                                         .misc = D3D10_DDI_RESOURCE_MISC_SHARED,
+                                                                         .primary = DXGI_DDI_PRIMARY_DESC{}});
+    frames.device.Update(window, drawn.data(), kWidth * 4);
+    EXPECT_EQ(frames.device.dxgi.Present({.hSurfaceToPresent = window, .Flags = kPresentFlip}), S_OK);
+    frames.device.kernel.RunGpu();
+    EXPECT_EQ(frames.device.Contents(frames.device.kernel.TakePresents().back()), negative);
 }
 
 // --- the plug-in ---------------------------------------------------------------------------------------------------
