@@ -67,9 +67,11 @@ HRESULT CountedQuery::TakeFirst(UINT flags) {
     return S_OK;
 }
 
+// The last part of a query that is open has no result yet.
 HRESULT CountedQuery::TakeAll(UINT flags) {
+    const size_t open = IsAlone() ? 0 : 1;
     HRESULT hr = S_OK;
-    while (!parts_.empty() && Succeeded(hr)) hr = TakeFirst(flags);
+    while (parts_.size() > open && Succeeded(hr)) hr = TakeFirst(flags);
     return hr;
 }
 
@@ -112,9 +114,17 @@ HRESULT CountedQuery::GetData(void* data, UINT dataSize, UINT flags) {
     return S_OK;
 }
 
-// The GPU can only obey one of the parts. Any will do if none is true.
-D3D10DDI_HQUERY CountedQuery::Predicate() {
-    while (TakeAll(0) == DXGI_DDI_ERR_WASSTILLDRAWING) {
+// A refused batch ends the parts in it.
+HRESULT CountedQuery::Await() {
+    HRESULT refusal = S_OK;
+    for (HRESULT hr = TakeAll(0); Failed(hr); hr = TakeAll(0)) {
+        if (hr != DXGI_DDI_ERR_WASSTILLDRAWING) refusal = hr;
+        if (hr == D3DDDIERR_DEVICEREMOVED) break;
     }
+    return refusal;
+}
+
+// The GPU can only obey one of the parts. Any will do if none is true.
+D3D10DDI_HQUERY CountedQuery::Predicate() const {
     return holding_.pDrvPrivate ? holding_ : own_;
 }

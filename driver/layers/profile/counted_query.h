@@ -28,7 +28,8 @@ public:
     // Before that, the query itself knows its result. What they are given is as for the device functions.
     bool HasParts() const { return hasParts_; }
     HRESULT GetData(void* data, UINT dataSize, UINT flags);
-    D3D10DDI_HQUERY Predicate();
+    HRESULT Await();
+    D3D10DDI_HQUERY Predicate() const;  // once its parts have ended
 
 private:
     bool IsPredicate() const { return ResultBytes(kind_) == sizeof(BOOL); }

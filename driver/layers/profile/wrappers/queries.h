@@ -56,7 +56,9 @@ struct AnswersForParts : ForEffects {
 struct ObeysPart : ForEffects {
     static void Call(const auto& next, D3D10DDI_HQUERY hQuery, BOOL value) {
         CountedQuery* const query = CountedQueryOf(next.device, hQuery);
-        next(query && query->HasParts() ? query->Predicate() : hQuery, value);
+        if (!query || !query->HasParts()) return next(hQuery, value);
+        if (const HRESULT hr = query->Await(); Failed(hr)) next.device.Report(hr);
+        next(query->Predicate(), value);
     }
 };
 
