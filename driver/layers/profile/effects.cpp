@@ -68,8 +68,10 @@ void DeviceEffects::ChangeDisplayMode() {
 
 // --- surfaces ------------------------------------------------------------------------------------------------------
 
-// The application's shaders may read each sample that it asked for, so there are never fewer.
+// The application's shaders may read each sample that it asked for, so there are never fewer. Tiles have a shape for
+// each count, and the application knows which.
 bool DeviceEffects::AddSamples(D3D11DDIARG_CREATERESOURCE& creation) const {
+    if (creation.MiscFlags & D3DWDDM1_3DDI_RESOURCE_MISC_TILED) return false;
     if (creation.SampleDesc.Count <= 1 || creation.SampleDesc.Count >= leastSamples_) return false;
     UINT levels = 0;
     next_.CheckMultisampleQualityLevels(creation.Format, leastSamples_, 0, &levels);

@@ -41,4 +41,14 @@ TEST_P(SamplesOfTargets, AreThoseAskedForOrMore) {
     }
 }
 
+// Their tiles have another shape with each number.
+TEST_P(SamplesOfTargets, StayAsTheyAreInTiles) {
+    const host::ControlPanel panel({.samples = 8});
+    host::Adapter adapter(GetParam());
+    host::Device device(adapter);
+    const host::Texture tiled{
+        .width = 512, .height = 256, .bind = kTarget, .misc = D3DWDDM1_3DDI_RESOURCE_MISC_TILED, .samples = 4};
+    EXPECT_TRUE(device.Create(tiled).pDrvPrivate);
+}
+
 }  // namespace
