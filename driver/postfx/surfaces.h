@@ -28,36 +28,50 @@ inline bool IsFloat(DXGI_FORMAT format) {
 template <class Companion>
 class Surfaces {
 public:
-    void Add(D3D10DDI_HRESOURCE surface, std::unique_ptr<Companion> companion) {
+    // What fill(companion) has made is there until the thread that draws destroys it, even if this fails halfway on
+    // another one. Nobody finds it unless fill says that it is of use.
+    void Add(D3D10DDI_HRESOURCE surface, std::unique_ptr<Companion> companion, auto fill) {
+        Companion& filled = *companion;
+        Place* place = nullptr;
+        {
+            const std::scoped_lock lock(mutex_);
+            place = &places_[surface.pDrvPrivate];
+            place->companion = std::move(companion);
+        }
+        const bool isOfUse = fill(filled);
         const std::scoped_lock lock(mutex_);
-        companions_.insert_or_assign(surface.pDrvPrivate, std::move(companion));
+        place->isOfUse = isOfUse;
     }
 
     // Null for a surface without one. It stays as long as its surface.
     Companion* Find(D3D10DDI_HRESOURCE surface) {
         const std::scoped_lock lock(mutex_);
-        const auto found = companions_.find(surface.pDrvPrivate);
-        return found == companions_.end() ? nullptr : found->second.get();
+        const auto found = places_.find(surface.pDrvPrivate);
+        return found != places_.end() && found->second.isOfUse ? found->second.companion.get() : nullptr;
     }
 
     std::unique_ptr<Companion> Take(D3D10DDI_HRESOURCE surface) {
         const std::scoped_lock lock(mutex_);
-        auto node = companions_.extract(surface.pDrvPrivate);
-        return node ? std::move(node.mapped()) : nullptr;
+        auto node = places_.extract(surface.pDrvPrivate);
+        return node ? std::move(node.mapped().companion) : nullptr;
     }
 
     // Every surface gets the companion of the next one, as it gets the memory.
     void Rotate(std::span<const D3D10DDI_HRESOURCE> surfaces) {
         const std::scoped_lock lock(mutex_);
-        const auto has = [&](D3D10DDI_HRESOURCE surface) { return companions_.contains(surface.pDrvPrivate); };
-        if (!std::ranges::all_of(surfaces, has)) return;
-        for (size_t i = 1; i < surfaces.size(); ++i)
-            std::swap(companions_[surfaces[i - 1].pDrvPrivate], companions_[surfaces[i].pDrvPrivate]);
+        for (size_t i = 1; i < surfaces.size(); ++i) {
+            void* const keys[] = {surfaces[i - 1].pDrvPrivate, surfaces[i].pDrvPrivate};
+            auto one = places_.extract(keys[0]), other = places_.extract(keys[1]);
+            if (one) one.key() = keys[1];
+            if (other) other.key() = keys[0];
+            places_.insert(std::move(one));
+            places_.insert(std::move(other));
+        }
     }
 
     void Clear() {
         const std::scoped_lock lock(mutex_);
-        companions_.clear();
+        places_.clear();
     }
 
     // Keeps one for a while that has no surface any more: the display may still show what belongs to it.
@@ -65,10 +79,15 @@ public:
         const std::scoped_lock lock(mutex_);
         retired_.push_back(std::move(companion));
     }
+    // But for those that are still being filled.
     void RetireAll() {
         const std::scoped_lock lock(mutex_);
-        for (auto& [surface, companion] : companions_) retired_.push_back(std::move(companion));
-        companions_.clear();
+        for (auto next = places_.begin(); next != places_.end();) {
+            const auto entry = next++;
+            if (!entry->second.isOfUse) continue;
+            retired_.push_back(std::move(entry->second.companion));
+            places_.erase(entry);
+        }
     }
     void DestroyRetired() {
         std::vector<std::unique_ptr<Companion>> retired;
@@ -77,8 +96,13 @@ public:
     }
 
 private:
+    struct Place {
+        std::unique_ptr<Companion> companion;
+        bool isOfUse = false;
+    };
+
     std::mutex mutex_;
-    std::map<void*, std::unique_ptr<Companion>> companions_;
+    std::map<void*, Place> places_;
     std::vector<std::unique_ptr<Companion>> retired_;
 };
 

@@ -33,6 +33,9 @@ public:
     void Forget(D3D10DDI_HRESOURCE resource);
     void Rotate(std::span<const D3D10DDI_HRESOURCE> resources);
 
+    // Whether an effect works in the surface itself.
+    bool MayChange(D3D10DDI_HRESOURCE surface) { return drawn_.CanKeep(surface); }
+
     // Where to read what the application has drawn to a surface, which may hold what the effects have made of it.
     D3D10DDI_HRESOURCE PictureOf(D3D10DDI_HRESOURCE surface) { return drawn_.PlaceOf(surface); }
 

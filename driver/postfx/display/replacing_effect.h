@@ -33,10 +33,15 @@ class ReplacingEffect : public Effect {
 public:
     void Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface) override {
         if (hasFailed_ || !IsForDisplay(creation, interfaceVersion_)) return;
-        auto replaced = std::make_unique<Surface>(device_);
-        if (!Make(creation, surface, *replaced)) return;
-        if (!replaced->ofSurface.AreComplete() || !replaced->ofResult.AreComplete()) hasFailed_ = true;
-        surfaces_.Add(surface, std::move(replaced));  // whatever it is: only the thread that draws may destroy it
+        try {
+            surfaces_.Add(surface, std::make_unique<Surface>(device_), [&](Surface& replaced) {
+                if (!Make(creation, surface, replaced)) return false;
+                if (!replaced.ofSurface.AreComplete() || !replaced.ofResult.AreComplete()) Fail();
+                return true;
+            });
+        } catch (...) {
+            Fail();
+        }
     }
 
     void Forget(D3D10DDI_HRESOURCE surface) override {

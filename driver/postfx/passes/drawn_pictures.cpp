@@ -5,19 +5,20 @@ namespace postfx {
 using State = DrawnPicture::State;
 
 void DrawnPictures::Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface) {
-    auto picture = std::make_unique<DrawnPicture>(device_);
     D3D11DDIARG_CREATERESOURCE copy = creation;
     copy.pInitialDataUP = nullptr;
     copy.BindFlags = D3D10_DDI_BIND_SHADER_RESOURCE;
     copy.MiscFlags &= kProtectedContents;
     copy.pPrimaryDesc = nullptr;
-    picture->kept = picture->objects.Create(copy);
-    pictures_.Add(surface, std::move(picture));
+    pictures_.Add(surface, std::make_unique<DrawnPicture>(device_), [&](DrawnPicture& picture) {
+        picture.kept = picture.objects.Create(copy);
+        return picture.objects.AreComplete();
+    });
 }
 
 bool DrawnPictures::Keep(D3D10DDI_HRESOURCE surface) {
     DrawnPicture* const picture = pictures_.Find(surface);
-    if (!picture || !picture->objects.AreComplete() || picture->state == State::OnDisplay) return false;
+    if (!picture || picture->state == State::OnDisplay) return false;
     if (picture->state == State::Changed) return true;
     device_.ResourceCopy(picture->kept, surface);
     device_.CatchUp();

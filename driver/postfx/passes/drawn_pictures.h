@@ -29,6 +29,9 @@ public:
     void Forget(D3D10DDI_HRESOURCE surface) { pictures_.Take(surface); }
     void Clear() { pictures_.Clear(); }
 
+    // Whether there is a place for its picture.
+    bool CanKeep(D3D10DDI_HRESOURCE surface) { return pictures_.Find(surface) != nullptr; }
+
     // For whoever is about to change the surface. False if nobody may: the picture can't be kept, or the display still
     // has it, with all that was done to it.
     bool Keep(D3D10DDI_HRESOURCE surface);

@@ -36,7 +36,7 @@ struct InPlaceSurface {
     UINT width = 0, height = 0;
     DXGI_FORMAT format = DXGI_FORMAT_UNKNOWN;
     std::vector<Slice> slices;
-    bool isUsable = false, isSkipped = false;
+    bool isSkipped = false;
     Objects objects;
 };
 
@@ -50,17 +50,16 @@ class InPlaceEffectOn : public InPlaceEffect {
 public:
     void Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface) override {
         if (!IsMeant(creation)) return;
-        auto prepared = std::make_unique<Surface>(device_);
-        prepared->isUsable = Describe(device_, creation, surface, *prepared) && MakeWorkspace(*prepared) &&
-                             prepared->objects.AreComplete();
-        surfaces_.Add(surface, std::move(prepared));  // whatever it is: only the thread that draws may destroy it
+        surfaces_.Add(surface, std::make_unique<Surface>(device_), [&](Surface& prepared) {
+            return Describe(device_, creation, surface, prepared) && MakeWorkspace(prepared) &&
+                   prepared.objects.AreComplete();
+        });
     }
     void Forget(D3D10DDI_HRESOURCE surface) override { surfaces_.Take(surface); }
 
     D3D10DDI_HRESOURCE Run(const Showing& showing) override {
         Surface* const surface = showing.isPlane ? nullptr : surfaces_.Find(showing.surface);
-        if (surface && surface->isUsable && !std::exchange(surface->isSkipped, false) && drawn_.Keep(showing.surface))
-            Process(*surface);
+        if (surface && !std::exchange(surface->isSkipped, false) && drawn_.Keep(showing.surface)) Process(*surface);
         return showing.surface;
     }
     void SkipOnce(D3D10DDI_HRESOURCE hSurface) override {

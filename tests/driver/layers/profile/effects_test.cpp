@@ -24,9 +24,15 @@ protected:
                                                   .MipLevels = 1,
                                                   .ArraySize = 1};
         Resource resource(device.functions.pfnCalcPrivateResourceSize(device.hDevice, &creation));
-        device.functions.pfnCreateResource(device.hDevice, &creation, resource, nullptr);
         device.TakeCalls();
+        device.functions.pfnCreateResource(device.hDevice, &creation, resource, nullptr);
+        atCreation = TakeNames();
         return resource;
+    }
+    std::vector<std::string_view> TakeNames() {
+        std::vector<std::string_view> names;
+        for (const auto& [function, words] : device.TakeCalls()) names.push_back(function);
+        return names;
     }
 
     // Of all that has reached the next layer since the last call of this.
@@ -49,6 +55,7 @@ protected:
     const std::vector<std::string_view> processed = {"ResourceCopy", "Dispatch",         "Dispatch", "DispatchIndirect",
                                                      "Dispatch",     "DispatchIndirect", "Present",  "ResourceCopy"};
     ProfiledDevice device{{App::None, {Feature::AntiAliasing}}};
+    std::vector<std::string_view> atCreation;  // what the last one has asked of the next layer
 };
 
 TEST_F(Effects, LeaveVideosAsTheyAre) {
@@ -74,7 +81,25 @@ TEST_F(Effects, ComeBeforeCopiesByWhichSurfacesAreShown) {
     };
     EXPECT_EQ(copy(shown), processed.size());
     EXPECT_EQ(copy(other), 1);
+    device.functions.pfnResourceCopyRegion(device.hDevice, shown, 0, 0, 0, 0, other, 0, nullptr, 0);
+    EXPECT_THAT(TakeNames(), ElementsAre("ResourceCopyRegion")) << "nobody works in such a surface, and nobody waits";
     for (Resource* const each : {&surface, &shown, &other}) device.functions.pfnDestroyResource(device.hDevice, *each);
+}
+
+// A thread that loads may run out of heap halfway, but only the one that draws can destroy anything.
+TEST_F(Effects, DestroyWhatWasMadeWithItsSurface) {
+    struct NoHeap {
+        static void DDI_CALL Create(D3D10DDI_HDEVICE, const D3D11DDIARG_CREATEUNORDEREDACCESSVIEW*,
+                                    D3D11DDI_HUNORDEREDACCESSVIEW, RuntimeHandle) {
+            throw std::bad_alloc();
+        }
+    };
+    device.Layer().next.pfnCreateUnorderedAccessView = NoHeap::Create;
+    Resource surface = Create(D3D10_DDI_BIND_PRESENT);
+    EXPECT_THAT(atCreation, ElementsAre("CreateResource", "CreateResource", "CreateShaderResourceView"));
+    EXPECT_THAT(Present(surface), ElementsAre("Present"));
+    device.functions.pfnDestroyResource(device.hDevice, surface);
+    EXPECT_THAT(TakeNames(), ElementsAre("DestroyResource", "DestroyShaderResourceView", "DestroyResource"));
 }
 
 // The application's predicate and state come back; meanwhile the driver finds the effect's.
