@@ -1,4 +1,5 @@
 // Resources that devices share change hands: the batch that uses one is submitted before another device may have it.
+#include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/resource.h"

@@ -1,5 +1,7 @@
 #include "driver/core/passes/clears/waiting_clears.h"
 
+#include "driver/core/device/device.h"
+
 namespace CORE {
 namespace {
 

@@ -1,4 +1,5 @@
 // The hidden counters of unordered-access views, where applications can read them.
+#include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/copies/buffer_copy.h"
 #include "driver/core/passes/settling.h"

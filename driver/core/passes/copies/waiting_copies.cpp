@@ -1,5 +1,6 @@
 #include "driver/core/passes/copies/waiting_copies.h"
 
+#include "driver/core/device/device.h"
 #include "driver/core/extensions/resource_extension.h"
 #include "driver/core/passes/copies/region_copy.h"
 #include "driver/core/resources/waiting_work.h"
