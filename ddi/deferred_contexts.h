@@ -10,25 +10,25 @@ struct ContextForm {
     using Type = DeviceForm;
 };
 // clang-format off
-#define OLDER_FORM(slot, ...)                                                         \
-    template <class DeviceForm> struct ContextForm<slot, DeviceForm> {                \
+#define OLDER_FORM(name, ...)                                                              \
+    template <class DeviceForm> struct ContextForm<DeviceSlot::name, DeviceForm> {         \
         using Type = void(DDI_CALL*)(D3D10DDI_HDEVICE hDevice __VA_OPT__(, ) __VA_ARGS__); \
     };
 #define SET_BUFFERS UINT startSlot, UINT count, const D3D10DDI_HRESOURCE* phBuffers
 #define UPDATE D3D10DDI_HRESOURCE hDst, UINT dstSubresource, const D3D10_DDI_BOX* pDstBox, const void* pSysMem, UINT rowPitch, UINT depthPitch
 #define COPY_REGION D3D10DDI_HRESOURCE hDst, UINT dstSubresource, UINT dstX, UINT dstY, UINT dstZ, D3D10DDI_HRESOURCE hSrc, UINT srcSubresource, const D3D10_DDI_BOX* pSrcBox
-OLDER_FORM(0, UPDATE)
-OLDER_FORM(1, SET_BUFFERS)
-OLDER_FORM(13, SET_BUFFERS)
-OLDER_FORM(21, SET_BUFFERS)
-OLDER_FORM(38, COPY_REGION)
-OLDER_FORM(39, UPDATE)
-OLDER_FORM(48)
-OLDER_FORM(96, DXGI_FORMAT format, UINT sampleCount, UINT* pLevels)
-OLDER_FORM(102, COPY_REGION)
-OLDER_FORM(109, SET_BUFFERS)
-OLDER_FORM(113, SET_BUFFERS)
-OLDER_FORM(135, SET_BUFFERS)
+OLDER_FORM(DefaultConstantBufferUpdateSubresourceUP, UPDATE)
+OLDER_FORM(VsSetConstantBuffers, SET_BUFFERS)
+OLDER_FORM(PsSetConstantBuffers, SET_BUFFERS)
+OLDER_FORM(GsSetConstantBuffers, SET_BUFFERS)
+OLDER_FORM(ResourceCopyRegion, COPY_REGION)
+OLDER_FORM(ResourceUpdateSubresourceUP, UPDATE)
+OLDER_FORM(Flush)
+OLDER_FORM(CheckMultisampleQualityLevels, DXGI_FORMAT format, UINT sampleCount, UINT* pLevels)
+OLDER_FORM(ResourceConvertRegion, COPY_REGION)
+OLDER_FORM(HsSetConstantBuffers, SET_BUFFERS)
+OLDER_FORM(DsSetConstantBuffers, SET_BUFFERS)
+OLDER_FORM(CsSetConstantBuffers, SET_BUFFERS)
 #undef OLDER_FORM
 #undef SET_BUFFERS
 #undef UPDATE

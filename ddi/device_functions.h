@@ -5,10 +5,19 @@
 #include "ddi/resource_records.h"
 #include "ddi/types.h"
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
 #include <type_traits>
+
+// The number of each slot, by its function's name.
+namespace DeviceSlot {
+enum Number : uint32_t {
+#define DEVICE_FUNCTION(slot, name, ...) name = slot,
+#include "ddi/device_functions.def"
+};
+}  // namespace DeviceSlot
 
 struct D3D11DDI_DEVICEFUNCS {
 #define DEVICE_FUNCTION(slot, name, words, since, layer, recorded, loss, server, result, ...) \
@@ -30,11 +39,11 @@ class Server {
 public:
     enum Kind : uint8_t { Own, Size, None, Other };
 
-    constexpr Server(Kind kind, uint8_t slot = 0) : kind_(kind), slot_(slot) {}
-    static constexpr Server As(uint8_t slot) { return {Other, slot}; }
+    constexpr Server(Kind kind, uint32_t slot = 0) : kind_(kind), slot_(slot) {}
+    static constexpr Server As(DeviceSlot::Number slot) { return {Other, slot}; }
 
     constexpr operator Kind() const { return kind_; }
-    constexpr uint8_t Slot() const { return slot_; }  // the other one's
+    constexpr uint32_t Slot() const { return slot_; }  // the other one's
 
 private:
     Kind kind_;
@@ -51,16 +60,18 @@ struct DeviceFunctionInfo {
     Server server;
 };
 
-inline constexpr DeviceFunctionInfo kDeviceFunctions[] = {
+inline constexpr auto kDeviceFunctions = [] {
+    using namespace DeviceSlot;
+    return std::to_array<DeviceFunctionInfo>({
 #define DEVICE_FUNCTION(slot, name, words, since, layer, recorded, loss, server, result, ...) \
     {"pfn" #name, words, since, LayerTreatment::layer, RecordedWork::recorded, AfterLoss::loss, Server::server},
 #include "ddi/device_functions.def"
-};
+    });
+}();
 
 // Whether the slot's call is the end of an object, its only argument.
 constexpr bool DestroysObject(uint32_t slot) {
-    constexpr uint32_t kDestroyDevice = 99;
-    return kDeviceFunctions[slot].name.starts_with("pfnDestroy") && slot != kDestroyDevice;
+    return kDeviceFunctions[slot].name.starts_with("pfnDestroy") && slot != DeviceSlot::DestroyDevice;
 }
 
 // Counts the words of a function's arguments, as the callee will remove them.

@@ -50,8 +50,7 @@ struct KeptArray {
 // Which calls bind something: all that a state callback asks for, and those that set a shader with class instances.
 enum class Binding : uint8_t { None, All, Range };
 constexpr Binding BindingOf(uint32_t slot) {
-    constexpr uint32_t kFirstWithInterfaces = 125, kLastWithInterfaces = 130;
-    if (slot >= kFirstWithInterfaces && slot <= kLastWithInterfaces) return Binding::All;
+    if (slot >= DeviceSlot::PsSetShaderWithIfaces && slot <= DeviceSlot::CsSetShaderWithIfaces) return Binding::All;
     const auto* callback = std::ranges::find(kStateCallbacks, slot, &StateCallbackInfo::slot);
     if (callback == std::end(kStateCallbacks)) return Binding::None;
     return callback->range ? Binding::Range : Binding::All;
@@ -59,8 +58,14 @@ constexpr Binding BindingOf(uint32_t slot) {
 
 // A shader is set by one function, or by another when it has class instances: each one's other, or the slot itself.
 constexpr uint32_t OtherSetter(uint32_t slot) {
-    constexpr std::array<std::pair<uint8_t, uint8_t>, 6> kSetters = {
-        {{3, 125}, {5, 126}, {22, 127}, {107, 128}, {111, 129}, {132, 130}}};
+    constexpr std::pair<uint32_t, uint32_t> kSetters[] = {
+        {DeviceSlot::PsSetShader, DeviceSlot::PsSetShaderWithIfaces},
+        {DeviceSlot::VsSetShader, DeviceSlot::VsSetShaderWithIfaces},
+        {DeviceSlot::GsSetShader, DeviceSlot::GsSetShaderWithIfaces},
+        {DeviceSlot::HsSetShader, DeviceSlot::HsSetShaderWithIfaces},
+        {DeviceSlot::DsSetShader, DeviceSlot::DsSetShaderWithIfaces},
+        {DeviceSlot::CsSetShader, DeviceSlot::CsSetShaderWithIfaces},
+    };
     for (const auto& [plain, withInstances] : kSetters) {
         if (slot == plain) return withInstances;
         if (slot == withInstances) return plain;
@@ -71,14 +76,12 @@ constexpr uint32_t OtherSetter(uint32_t slot) {
 // --- calls that set a range of slots -------------------------------------------------------------------------------
 
 // How many places such a call can fill.
-constexpr UINT PlacesOf(uint32_t slot) {
-    constexpr std::array kSamplers = {4, 27, 29, 108, 112, 134};
-    constexpr std::array kConstantBuffers = {1, 13, 21, 109, 113, 135};
-    constexpr uint32_t kVertexBuffers = 15, kComputeUavs = 141;
-    if (slot == kVertexBuffers) return 32;
-    if (slot == kComputeUavs) return 64;
-    if (std::ranges::count(kSamplers, slot)) return 16;
-    if (std::ranges::count(kConstantBuffers, slot)) return 15;
+consteval UINT PlacesOf(uint32_t slot) {
+    const std::string_view name = kDeviceFunctions[slot].name;
+    if (name.ends_with("SetVertexBuffers")) return 32;
+    if (name.ends_with("SetUnorderedAccessViews")) return 64;
+    if (name.ends_with("SetSamplers")) return 16;
+    if (name.ends_with("SetConstantBuffers")) return 15;
     return 128;  // shader resources
 }
 
@@ -88,9 +91,8 @@ struct RangeNumbers {
     bool areKept = true;
 };
 constexpr RangeNumbers RangeNumbersOf(uint32_t slot) {
-    constexpr uint32_t kVertexBuffers = 15, kComputeUavs = 141;
-    if (slot == kVertexBuffers) return {};
-    if (slot == kComputeUavs) return {{kKeepHiddenCounter}, false};
+    if (slot == DeviceSlot::IaSetVertexBuffers) return {};
+    if (slot == DeviceSlot::CsSetUnorderedAccessViews) return {{kKeepHiddenCounter}, false};
     return {{0, kWholeConstantBuffer}};
 }
 

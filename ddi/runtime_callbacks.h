@@ -1,7 +1,7 @@
 // What the runtime offers a device beside the kernel driver: errors and bound state (core layer), and presentation.
 #pragma once
 
-#include "ddi/types.h"
+#include "ddi/device_functions.h"
 
 #include <array>
 #include <cstddef>
@@ -10,52 +10,52 @@
 // STATE_CALLBACK(index, name, kind, slot): the runtime answers by calling device function `slot`, at once.
 // A Range callback names the slots to send again; Count 0xFFFFFFFF asks for all of them.
 // clang-format off
-#define CORELAYER_CALLBACKS(ERROR_CALLBACK, STATE_CALLBACK, OTHER_CALLBACK) \
-    ERROR_CALLBACK(0,  SetError)                                \
-    STATE_CALLBACK(1,  StateVsConstBuf,            Range, 1)    \
-    STATE_CALLBACK(2,  StatePsSrv,                 Range, 2)    \
-    STATE_CALLBACK(3,  StatePsShader,              Plain, 3)    \
-    STATE_CALLBACK(4,  StatePsSampler,             Range, 4)    \
-    STATE_CALLBACK(5,  StateVsShader,              Plain, 5)    \
-    STATE_CALLBACK(6,  StatePsConstBuf,            Range, 13)   \
-    STATE_CALLBACK(7,  StateIaInputLayout,         Plain, 14)   \
-    STATE_CALLBACK(8,  StateIaVertexBuf,           Range, 15)   \
-    STATE_CALLBACK(9,  StateIaIndexBuf,            Plain, 16)   \
-    STATE_CALLBACK(10, StateGsConstBuf,            Range, 21)   \
-    STATE_CALLBACK(11, StateGsShader,              Plain, 22)   \
-    STATE_CALLBACK(12, StateIaPrimitiveTopology,   Plain, 23)   \
-    STATE_CALLBACK(13, StateVsSrv,                 Range, 26)   \
-    STATE_CALLBACK(14, StateVsSampler,             Range, 27)   \
-    STATE_CALLBACK(15, StateGsSrv,                 Range, 28)   \
-    STATE_CALLBACK(16, StateGsSampler,             Range, 29)   \
-    STATE_CALLBACK(17, StateOmRenderTargets,       Plain, 30)   \
-    STATE_CALLBACK(18, StateOmBlendState,          Plain, 33)   \
-    STATE_CALLBACK(19, StateOmDepthState,          Plain, 34)   \
-    STATE_CALLBACK(20, StateRsRastState,           Plain, 35)   \
-    STATE_CALLBACK(21, StateSoTargets,             Plain, 40)   \
-    STATE_CALLBACK(22, StateRsViewports,           Plain, 42)   \
-    STATE_CALLBACK(23, StateRsScissor,             Plain, 43)   \
-    OTHER_CALLBACK(24, DisableDeferredStagingResourceDestruction, void) \
-    STATE_CALLBACK(25, StateTextFilterSize,        Plain, 100)  \
-    STATE_CALLBACK(26, StateHsSrv,                 Range, 106)  \
-    STATE_CALLBACK(27, StateHsShader,              Plain, 107)  \
-    STATE_CALLBACK(28, StateHsSampler,             Range, 108)  \
-    STATE_CALLBACK(29, StateHsConstBuf,            Range, 109)  \
-    STATE_CALLBACK(30, StateDsSrv,                 Range, 110)  \
-    STATE_CALLBACK(31, StateDsShader,              Plain, 111)  \
-    STATE_CALLBACK(32, StateDsSampler,             Range, 112)  \
-    STATE_CALLBACK(33, StateDsConstBuf,            Range, 113)  \
-    OTHER_CALLBACK(34, PerformAmortizedProcessing, void)        \
-    STATE_CALLBACK(35, StateCsSrv,                 Range, 133)  \
-    STATE_CALLBACK(36, StateCsUav,                 Range, 141)  \
-    STATE_CALLBACK(37, StateCsShader,              Plain, 132)  \
-    STATE_CALLBACK(38, StateCsSampler,             Range, 134)  \
-    STATE_CALLBACK(39, StateCsConstBuf,            Range, 135)  \
-    OTHER_CALLBACK(40, Callback40,                 HRESULT, UINT value) \
-    OTHER_CALLBACK(41, Callback41,                 HRESULT, UINT value) \
-    OTHER_CALLBACK(42, ShaderCache42,              HRESULT, UINT, UINT, UINT, UINT, UINT) \
-    OTHER_CALLBACK(43, ShaderCache43,              HRESULT, UINT, UINT, UINT, UINT, UINT) \
-    OTHER_CALLBACK(44, ShaderCache44,              void)        \
+#define CORELAYER_CALLBACKS(ERROR_CALLBACK, STATE_CALLBACK, OTHER_CALLBACK)                         \
+    ERROR_CALLBACK(0,  SetError)                                                                    \
+    STATE_CALLBACK(1,  StateVsConstBuf,            Range, DeviceSlot::VsSetConstantBuffers)         \
+    STATE_CALLBACK(2,  StatePsSrv,                 Range, DeviceSlot::PsSetShaderResources)         \
+    STATE_CALLBACK(3,  StatePsShader,              Plain, DeviceSlot::PsSetShader)                  \
+    STATE_CALLBACK(4,  StatePsSampler,             Range, DeviceSlot::PsSetSamplers)                \
+    STATE_CALLBACK(5,  StateVsShader,              Plain, DeviceSlot::VsSetShader)                  \
+    STATE_CALLBACK(6,  StatePsConstBuf,            Range, DeviceSlot::PsSetConstantBuffers)         \
+    STATE_CALLBACK(7,  StateIaInputLayout,         Plain, DeviceSlot::IaSetInputLayout)             \
+    STATE_CALLBACK(8,  StateIaVertexBuf,           Range, DeviceSlot::IaSetVertexBuffers)           \
+    STATE_CALLBACK(9,  StateIaIndexBuf,            Plain, DeviceSlot::IaSetIndexBuffer)             \
+    STATE_CALLBACK(10, StateGsConstBuf,            Range, DeviceSlot::GsSetConstantBuffers)         \
+    STATE_CALLBACK(11, StateGsShader,              Plain, DeviceSlot::GsSetShader)                  \
+    STATE_CALLBACK(12, StateIaPrimitiveTopology,   Plain, DeviceSlot::IaSetTopology)                \
+    STATE_CALLBACK(13, StateVsSrv,                 Range, DeviceSlot::VsSetShaderResources)         \
+    STATE_CALLBACK(14, StateVsSampler,             Range, DeviceSlot::VsSetSamplers)                \
+    STATE_CALLBACK(15, StateGsSrv,                 Range, DeviceSlot::GsSetShaderResources)         \
+    STATE_CALLBACK(16, StateGsSampler,             Range, DeviceSlot::GsSetSamplers)                \
+    STATE_CALLBACK(17, StateOmRenderTargets,       Plain, DeviceSlot::SetRenderTargets)             \
+    STATE_CALLBACK(18, StateOmBlendState,          Plain, DeviceSlot::SetBlendState)                \
+    STATE_CALLBACK(19, StateOmDepthState,          Plain, DeviceSlot::SetDepthStencilState)         \
+    STATE_CALLBACK(20, StateRsRastState,           Plain, DeviceSlot::SetRasterizerState)           \
+    STATE_CALLBACK(21, StateSoTargets,             Plain, DeviceSlot::SoSetTargets)                 \
+    STATE_CALLBACK(22, StateRsViewports,           Plain, DeviceSlot::SetViewports)                 \
+    STATE_CALLBACK(23, StateRsScissor,             Plain, DeviceSlot::SetScissorRects)              \
+    OTHER_CALLBACK(24, DisableDeferredStagingResourceDestruction, void)                             \
+    STATE_CALLBACK(25, StateTextFilterSize,        Plain, DeviceSlot::SetTextFilterSize)            \
+    STATE_CALLBACK(26, StateHsSrv,                 Range, DeviceSlot::HsSetShaderResources)         \
+    STATE_CALLBACK(27, StateHsShader,              Plain, DeviceSlot::HsSetShader)                  \
+    STATE_CALLBACK(28, StateHsSampler,             Range, DeviceSlot::HsSetSamplers)                \
+    STATE_CALLBACK(29, StateHsConstBuf,            Range, DeviceSlot::HsSetConstantBuffers)         \
+    STATE_CALLBACK(30, StateDsSrv,                 Range, DeviceSlot::DsSetShaderResources)         \
+    STATE_CALLBACK(31, StateDsShader,              Plain, DeviceSlot::DsSetShader)                  \
+    STATE_CALLBACK(32, StateDsSampler,             Range, DeviceSlot::DsSetSamplers)                \
+    STATE_CALLBACK(33, StateDsConstBuf,            Range, DeviceSlot::DsSetConstantBuffers)         \
+    OTHER_CALLBACK(34, PerformAmortizedProcessing, void)                                            \
+    STATE_CALLBACK(35, StateCsSrv,                 Range, DeviceSlot::CsSetShaderResources)         \
+    STATE_CALLBACK(36, StateCsUav,                 Range, DeviceSlot::CsSetUnorderedAccessViews)    \
+    STATE_CALLBACK(37, StateCsShader,              Plain, DeviceSlot::CsSetShader)                  \
+    STATE_CALLBACK(38, StateCsSampler,             Range, DeviceSlot::CsSetSamplers)                \
+    STATE_CALLBACK(39, StateCsConstBuf,            Range, DeviceSlot::CsSetConstantBuffers)         \
+    OTHER_CALLBACK(40, Callback40,                 HRESULT, UINT value)                             \
+    OTHER_CALLBACK(41, Callback41,                 HRESULT, UINT value)                             \
+    OTHER_CALLBACK(42, ShaderCache42,              HRESULT, UINT, UINT, UINT, UINT, UINT)           \
+    OTHER_CALLBACK(43, ShaderCache43,              HRESULT, UINT, UINT, UINT, UINT, UINT)           \
+    OTHER_CALLBACK(44, ShaderCache44,              void)                                            \
     OTHER_CALLBACK(45, ShaderCache45,              void)
 // clang-format on
 

@@ -17,14 +17,25 @@ struct ArrayLength {
     int argument = kFixed;
     uint32_t number = 0;
 };
-constexpr ArrayLength LengthOfArray(uint32_t slot, uint32_t argument) {
-    constexpr uint32_t kSetRenderTargets = 30, kCopyRegion = 38, kSoSetTargets = 40, kSetViewports = 42,
-                       kSetScissorRects = 43, kConvertRegion = 102;
-    if (slot == kSetRenderTargets) return {argument == 0 ? 1 : 7};
+consteval ArrayLength LengthOfArray(uint32_t slot, uint32_t argument) {
     if (BindingOf(slot) == Binding::Range || OtherSetter(slot) != slot) return {1};
-    if (slot == kSoSetTargets || slot == kSetViewports || slot == kSetScissorRects) return {0};
-    if (slot == kCopyRegion || slot == kConvertRegion) return {ArrayLength::kFixed, 1};
-    return {ArrayLength::kFixed, 4};  // a colour, or what a clear writes
+    switch (slot) {
+        case DeviceSlot::SetRenderTargets:
+            return {argument == 0 ? 1 : 7};
+        case DeviceSlot::SoSetTargets:
+        case DeviceSlot::SetViewports:
+        case DeviceSlot::SetScissorRects:
+            return {0};
+        case DeviceSlot::ResourceCopyRegion:
+        case DeviceSlot::ResourceConvertRegion:
+            return {ArrayLength::kFixed, 1};
+        case DeviceSlot::SetBlendState:
+        case DeviceSlot::ClearRenderTargetView:
+        case DeviceSlot::ClearUnorderedAccessViewUint:
+        case DeviceSlot::ClearUnorderedAccessViewFloat:
+            return {ArrayLength::kFixed, 4};
+    }
+    throw "A queued call points to something whose length isn't known here";  // which doesn't compile
 }
 
 // --- calls ---------------------------------------------------------------------------------------------------------

@@ -26,8 +26,6 @@ constexpr TableLengths kTableLengths[] = {{0xB0020, 168, 21}, {0xB0022, 170, 22}
                                           {0xB0027, 176, 22}, {0xB0028, 176, 22}, {0xB0029, 176, 22},
                                           {0xB002A, 176, 22}, {0xB002B, 176, 22}, {0xB002C, 176, 22}};
 
-constexpr uint32_t kShaderCacheSessionSlot = 173;
-
 // The runtime may open one as soon as the table has the functions.
 void ExpectCacheSession(host::Device& device) {
     const D3D11DDI_DEVICEFUNCS& functions = *device.tables.functions;
@@ -63,7 +61,7 @@ TEST_P(DeviceCreation, WorksAtEveryInterfaceVersionAndAlignment) {
             const auto* functions = reinterpret_cast<void* const*>(device.tables.functions);
             for (uint32_t slot = lengths.device; slot < kDeviceFunctionCount; ++slot) EXPECT_FALSE(functions[slot]);
 
-            if (lengths.device > kShaderCacheSessionSlot) ExpectCacheSession(device);
+            if (lengths.device > DeviceSlot::SetShaderCacheSession) ExpectCacheSession(device);
             for (const uint64_t fence : {1, 2, 3}) {
                 EXPECT_TRUE(device.Flush(0, 0));
                 const auto submissions = adapter.kernel.TakeSubmissions();

@@ -9,15 +9,16 @@ void ProfileHooks::Clear() {
 }
 
 LibraryHook ProfileHooks::OfRelocation(uint32_t interfaceVersion) const {
+    constexpr uint32_t kFirst = DeviceSlot::RelocateDeviceFuncs;
     switch (DeviceFunctionCount(interfaceVersion)) {
         case DeviceFunctionCount(kInterface20):
-            return device[55];
+            return device[kFirst];
         case DeviceFunctionCount(kInterface22):
-            return device[56];
+            return device[kFirst + 1];
         case DeviceFunctionCount(kInterface23):
-            return device[57];
+            return device[kFirst + 2];
         default:
-            return device[58];
+            return device[kFirst + 3];
     }
 }
 

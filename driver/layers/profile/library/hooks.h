@@ -46,11 +46,10 @@ struct ProfileHooks {
 
     void Clear();
 
-    LibraryHook OfDeviceFunction(uint32_t slot) const { return device[slot < kRelocationSlot ? slot : slot + 3]; }
+    LibraryHook OfDeviceFunction(uint32_t slot) const {
+        return device[slot < DeviceSlot::RelocateDeviceFuncs ? slot : slot + 3];
+    }
     LibraryHook OfRelocation(uint32_t interfaceVersion) const;
     LibraryHook OfDxgiFunction(uint32_t slot, uint32_t interfaceVersion) const;
-
-private:
-    static constexpr uint32_t kRelocationSlot = 55;
 };
 extern constinit ProfileHooks profileHooks;

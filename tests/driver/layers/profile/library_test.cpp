@@ -27,7 +27,7 @@ protected:
     template <class Result, class... Arguments>
     static void Install(Result (DDI_CALL* D3D11DDI_DEVICEFUNCS::*entry)(Arguments...)) {
         const uint32_t slot = PlaceOf(entry);
-        Install<Arguments...>(profileHooks.device[slot < 55 ? slot : slot + 3]);
+        Install<Arguments...>(profileHooks.device[slot < DeviceSlot::RelocateDeviceFuncs ? slot : slot + 3]);
     }
     static std::vector<uint32_t> TakeSeen() { return std::exchange(seen, {}); }
 
@@ -127,8 +127,8 @@ TEST_F(LibraryHooks, KnowTheDeviceOfACacheSession) {
 }
 
 TEST_F(LibraryHooks, AreToldOfTheDevicesFunctionsAndItsEnd) {
-    Install<D3D10DDI_HDEVICE, void*>(profileHooks.device[57]);
-    Install<D3D10DDI_HDEVICE>(profileHooks.device[99 + 3]);
+    Install<D3D10DDI_HDEVICE, void*>(profileHooks.device[DeviceSlot::RelocateDeviceFuncs + 2]);
+    Install<D3D10DDI_HDEVICE>(profileHooks.device[DeviceSlot::DestroyDevice + 3]);
     D3D11DDI_DEVICEFUNCS newPlace;
     uint32_t memory;
     {
@@ -144,7 +144,7 @@ TEST_F(LibraryHooks, AreToldOfTheDevicesFunctionsAndItsEnd) {
 
 TEST_F(LibraryHooks, HaveRoomBesideResources) {
     ProfiledDevice device(kWithLibrary);
-    Install<D3D10DDI_HDEVICE, const void*, uint32_t>(profileHooks.device[59]);
+    Install<D3D10DDI_HDEVICE, const void*, uint32_t>(profileHooks.device[DeviceSlot::CalcPrivateResourceSize + 3]);
     answer = 13;
     const D3D11DDIARG_CREATERESOURCE creation{};
     ObjectMemory<D3D10DDI_HRESOURCE> resource(device.functions.pfnCalcPrivateResourceSize(device.hDevice, &creation));
