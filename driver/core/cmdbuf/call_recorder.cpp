@@ -3,7 +3,19 @@
 #include "driver/common/exceptions.h"
 #include "driver/core/cmdbuf/space.h"
 
+#include <algorithm>
+#include <bitset>
+
 namespace CORE {
+namespace {
+
+using Slots = std::bitset<kResourceSlots>;
+
+Slots SlotsIn(const SlotRange& range) {
+    return Slots().set() >> (kResourceSlots - (range.end - range.begin)) << range.begin;
+}
+
+}  // namespace
 
 bool CallRecorder::BeginGroup() {
     if (mode_ == Mode::Replaying || groupCount_ == kMostGroups || kCapacity - used_ <= kRoomForGroup) return false;
@@ -40,7 +52,7 @@ void CallRecorder::Replay(Device& device) {
 void CallRecorder::FindReplaced(uint32_t group) {
     struct Setter {
         decltype(Call::run) run = nullptr;
-        SlotRange slots;
+        Slots slots;
     };
     constexpr size_t kMostSetters = 8;
     std::array<Setter, kMostSetters> setters;
@@ -49,9 +61,10 @@ void CallRecorder::FindReplaced(uint32_t group) {
             if (call->slots.end == 0) continue;
             const auto isSame = [&](const Setter& setter) { return !setter.run || setter.run == call->run; };
             Setter& setter = *std::ranges::find_if(setters, isSame);
-            call->isReplaced = call->slots.IsWithin(setter.slots);
+            const Slots slots = SlotsIn(call->slots);
+            call->isReplaced = (slots & ~setter.slots).none();
             setter.run = call->run;
-            setter.slots.Add(call->slots);
+            setter.slots |= slots;
         }
     }
 }

@@ -22,19 +22,9 @@ struct FusedDispatches;
 // State is set again when a flush takes it away. Work is done once.
 enum class CallKind : uint8_t { State, Work };
 
-// Of those that a call sets; none at first.
+// Those that a call sets.
 struct SlotRange {
     uint32_t begin = 0, end = 0;
-
-    bool IsWithin(const SlotRange& other) const { return begin >= other.begin && end <= other.end; }
-
-    // As far as there is no gap between them.
-    void Add(const SlotRange& other) {
-        if (end == 0) *this = other;
-        if (other.begin > end || other.end < begin) return;
-        begin = std::min(begin, other.begin);
-        end = std::max(end, other.end);
-    }
 };
 
 class CallRecorder {

@@ -8,6 +8,7 @@
 #include "tests/random_seed.h"
 
 #include <algorithm>
+#include <numeric>
 #include <random>
 
 namespace {
@@ -231,6 +232,15 @@ protected:
         device.CsSetShader(shader);
     }
 
+    // In any order, and with gaps.
+    void BindOneByOne(const std::vector<D3D10DDI_HSHADERRESOURCEVIEW>& views) {
+        const UINT distance = 1 + Below(3);
+        std::vector<UINT> order(views.size());
+        std::iota(order.begin(), order.end(), 0);
+        std::ranges::shuffle(order, random);
+        for (const UINT i : order) device.CsSetShaderResources(i * distance, 1, &views[i]);
+    }
+
     void SetConstants(uint32_t x, uint32_t y = 0) {
         constant = {x, y, 0, 0};
         device.Update(constants, constant.data());
@@ -426,10 +436,11 @@ TEST_P(ComputeWork, ComesInHundredsABatch) {
         std::vector<D3D10DDI_HSHADERRESOURCEVIEW> read(1 + Below(kMostViews));
         for (auto& view : read) view = CreateRawView(device, from.buffer);
         Bind(add, read[0], to.write);
-        device.CsSetShaderResources(0, read.size(), read.data());
+        const bool isInPieces = dispatch / 100 % 2;
+        isInPieces ? BindOneByOne(read) : device.CsSetShaderResources(0, read.size(), read.data());
         device.Dispatch(kCount / 16, 1, 1);
         ModelAdd(to, from, kCount);
-        if (Below(50) == 0) Draw();
+        if (Below(100) == 0) Draw();
     }
     ExpectAll();
 }
