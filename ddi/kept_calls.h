@@ -29,13 +29,14 @@ bool Forget(Value& value, const void* object) {
     return false;
 }
 
-// Copies of an array argument.
+// Copies of an array argument. Without an array, handles are null and all else stays.
 template <class Record, size_t most>
 struct KeptArray {
     std::array<Record, most> records{};
 
     void Keep(const Record* from, UINT count, UINT start = 0) {
         if (from && start < most) std::copy_n(from, std::min<size_t>(count, most - start), records.begin() + start);
+        if (!from && IsHandle<Record>) Fill({}, count, start);
     }
     void Fill(Record value, UINT count, UINT start = 0) {
         if (start < most) std::fill_n(records.begin() + start, std::min<size_t>(count, most - start), value);

@@ -2,6 +2,7 @@
 // table entries. It has nothing to do while the next draw has all slots of its group sent anyway.
 #pragma once
 
+#include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/cmdbuf/graphics_call.h"
@@ -46,11 +47,16 @@ ViewType* LivingView(auto handle) {
     return view && ResourceFrom(view->hResource) ? view : nullptr;
 }
 
-// The slots of a call that exist.
-template <class Value>
-std::span<const Value> WithinSlots(uint32_t first, uint32_t count, const Value* values, uint32_t slots) {
-    if (!values || first >= slots) return {};
-    return {values, std::min(count, slots - first)};
+template <class Handle>
+inline constexpr std::array<Handle, kResourceSlots> kNothing{};
+
+// The slots of a call that exist. Without an array all of them are emptied.
+template <class Handle>
+std::span<const Handle> WithinSlots(uint32_t first, uint32_t count, const Handle* handles, uint32_t slots) {
+    if (first >= slots) return {};
+    if (!handles) [[unlikely]]
+        handles = kNothing<Handle>.data();
+    return {handles, std::min(count, slots - first)};
 }
 
 // Entry points are the same for all graphics stages.

@@ -114,19 +114,19 @@ void NoteIntegers(Device& device, uint32_t firstSlot, Views views) {
 void SetComputeResources(Device& device, uint32_t firstSlot, Views views) {
     SetShaderResources<Stage::Compute>(device, firstSlot, views);
     if (device.info.Has(adapter_info::kNearestIntegerSamples)) NoteIntegers(device, firstSlot, views);
-    if (device.bindings.At(Stage::Compute).known)
-        NoteViews(device, Stage::Compute, firstSlot, static_cast<uint32_t>(views.size()), views.data());
+    if (device.bindings.At(Stage::Compute).known) NoteViews(device, Stage::Compute, firstSlot, views);
 }
 
 }  // namespace
 
-#define SET_SHADER_RESOURCES(prefix, stage)                                                                   \
-    void DDI_CALL prefix##SetShaderResources(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count,            \
-                                             const D3D10DDI_HSHADERRESOURCEVIEW* phViews) {                   \
-        Device& device = DeviceFrom(hDevice);                                                                 \
-        SetShaderResources<stage>(device, startSlot, WithinSlots(startSlot, count, phViews, kResourceSlots)); \
-        if (device.bindings.At(stage).known) [[unlikely]]                                                     \
-            NoteViews(device, stage, startSlot, count, phViews);                                              \
+#define SET_SHADER_RESOURCES(prefix, stage)                                                        \
+    void DDI_CALL prefix##SetShaderResources(D3D10DDI_HDEVICE hDevice, UINT startSlot, UINT count, \
+                                             const D3D10DDI_HSHADERRESOURCEVIEW* phViews) {        \
+        Device& device = DeviceFrom(hDevice);                                                      \
+        const Views views = WithinSlots(startSlot, count, phViews, kResourceSlots);                \
+        SetShaderResources<stage>(device, startSlot, views);                                       \
+        if (device.bindings.At(stage).known) [[unlikely]]                                          \
+            NoteViews(device, stage, startSlot, views);                                            \
     }
 GRAPHICS_STAGES(SET_SHADER_RESOURCES)
 

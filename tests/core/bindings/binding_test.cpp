@@ -183,26 +183,28 @@ private:
     void SetResources() {
         const uint32_t stage = UpTo(kGraphicsStages), first = UpTo(kResourceSlots),
                        count = UpTo(std::min(kResourceSlots - first, 9u) + 1);
+        const bool hasArray = UpTo(8) != 0;
         std::vector<D3D10DDI_HSHADERRESOURCEVIEW> views(count);
         for (uint32_t i = 0; i < count; ++i) {
             const auto& [view, part] = resources_[UpTo(resources_.size())];
-            const bool isNull = UpTo(4) == 0;
+            const bool isNull = !hasArray || UpTo(4) == 0;
             if (!isNull) views[i] = view;
             bound_[stage][kFirstResourceIndex + first + i] = isNull ? Part{} : part;
         }
         using Calls = host::Device;
         Call(stage, &Calls::PsSetShaderResources, &Calls::VsSetShaderResources, &Calls::GsSetShaderResources,
-             &Calls::HsSetShaderResources, &Calls::DsSetShaderResources, first, count, views.data());
+             &Calls::HsSetShaderResources, &Calls::DsSetShaderResources, first, count,
+             hasArray ? views.data() : nullptr);
     }
 
     void SetConstants() {
         constexpr uint32_t kConstants = kBufferBytes / kConstantBytes;
         const uint32_t stage = UpTo(kGraphicsStages), first = UpTo(14), count = UpTo(14 - first + 1);
-        const bool hasRanges = UpTo(2) == 0;
+        const bool hasRanges = UpTo(2) == 0, hasArray = UpTo(8) != 0;
         std::vector<D3D10DDI_HRESOURCE> buffers(count);
         std::vector<UINT> starts(count), lengths(count);
         for (uint32_t i = 0; i < count; ++i) {
-            buffers[i] = UpTo(4) == 0 ? D3D10DDI_HRESOURCE{} : constants_[UpTo(constants_.size())];
+            buffers[i] = !hasArray || UpTo(4) == 0 ? D3D10DDI_HRESOURCE{} : constants_[UpTo(constants_.size())];
             starts[i] = UpTo(kConstants + 8);
             lengths[i] = UpTo(8) == 0 ? 0xFFFFFFFF : UpTo(kConstants);
             Part part{buffers[i], 0, kBufferBytes};
@@ -214,8 +216,9 @@ private:
         }
         using Calls = host::Device;
         Call(stage, &Calls::PsSetConstantBuffers, &Calls::VsSetConstantBuffers, &Calls::GsSetConstantBuffers,
-             &Calls::HsSetConstantBuffers, &Calls::DsSetConstantBuffers, first, count, buffers.data(),
-             hasRanges ? starts.data() : nullptr, hasRanges ? lengths.data() : nullptr);
+             &Calls::HsSetConstantBuffers, &Calls::DsSetConstantBuffers, first, count,
+             hasArray ? buffers.data() : nullptr, hasRanges ? starts.data() : nullptr,
+             hasRanges ? lengths.data() : nullptr);
     }
 
     // The back buffer at random targets, and views behind them.

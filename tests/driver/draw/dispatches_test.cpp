@@ -124,6 +124,24 @@ TEST_P(Dispatches, SampleTheLevelsOfTheirTime) {
     EXPECT_EQ(Result(sum)[0], 11);
 }
 
+TEST_P(Dispatches, FindNothingInSlotsThatWereSetWithoutAnArray) {
+    const RawBuffer ones = CreateRaw(device, Contents(kElements, 1)), sum = CreateRaw(device, Contents(kElements));
+    const std::array<uint32_t, 4> hundred = {100};
+    const auto constants = device.Create(host::Buffer{.size = sizeof hundred, .bind = kConstants}, hundred.data());
+    device.CsSetShader(device.Create(ShaderFromText(kAddNumbers)));
+    device.CsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
+    Bind(&ones, &sum);
+    device.Dispatch(1, 1, 1);
+    device.CsSetConstantBuffers(0, 2, nullptr, nullptr, nullptr);
+    device.Dispatch(1, 1, 1);
+    device.CsSetShaderResources(0, 2, nullptr);
+    device.Dispatch(1, 1, 1);
+    Bind(&ones, &sum);
+    device.CsSetUnorderedAccessViews(0, 2, nullptr, nullptr);
+    device.Dispatch(1, 1, 1);
+    EXPECT_EQ(Result(sum)[0], 102);
+}
+
 // The second shader finds what was bound for the first.
 TEST_P(Dispatches, ShareViewsWhateverTheShader) {
     constexpr std::string_view kDouble = R"(

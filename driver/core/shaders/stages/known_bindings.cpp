@@ -119,11 +119,10 @@ void NoteSamplers(Device& device, Stage stage) {
     AskForProgram(device, stage, *known);
 }
 
-void NoteViews(Device& device, Stage stage, uint32_t firstSlot, uint32_t count,
-               const D3D10DDI_HSHADERRESOURCEVIEW* views) {
+void NoteViews(Device& device, Stage stage, uint32_t firstSlot, std::span<const D3D10DDI_HSHADERRESOURCEVIEW> views) {
     KnownBindings* const known = WatchedBy(device, stage);
-    if (!known || !views) return;
-    for (uint32_t i = 0; i < count; ++i) {
+    if (!known) return;
+    for (uint32_t i = 0; i < views.size(); ++i) {
         const auto* const view = ViewFrom<ShaderResourceView>(views[i]);
         known->TakeView(firstSlot + i, view && ResourceFrom(view->hResource) ? view->surfaceState : SurfaceState());
     }

@@ -46,8 +46,7 @@ private:
 
 // For the set functions of a stage whose bindings are watched, once they have sent something.
 void NoteSamplers(Device& device, Stage stage);
-void NoteViews(Device& device, Stage stage, uint32_t firstSlot, uint32_t count,
-               const D3D10DDI_HSHADERRESOURCEVIEW* views);
+void NoteViews(Device& device, Stage stage, uint32_t firstSlot, std::span<const D3D10DDI_HSHADERRESOURCEVIEW> views);
 
 // Whether some of what is bound to a graphics stage has still to be sent for the next draw.
 bool AreBindingsDue(const Device& device, Stage stage);
