@@ -92,6 +92,15 @@ void BindDepthStencil(Device& device, DepthStencilView* view) {
 
 // --- unordered access ------------------------------------------------------------------------------------------------
 
+// Views that the call doesn't update keep theirs.
+void SetCounters(Device& device, std::span<const D3D11DDI_HUNORDEREDACCESSVIEW> views, const UINT* counts,
+                 uint32_t firstView, uint32_t firstToSet, uint32_t toSet) {
+    const uint32_t begin = std::max(firstView, firstToSet);
+    const uint32_t end = std::min(static_cast<uint32_t>(firstView + views.size()), firstToSet + toSet);
+    if (counts && begin < end)
+        SetHiddenCounters(device, views.subspan(begin - firstView, end - begin), counts + begin - firstView);
+}
+
 UavParameters ParametersOf(const SurfaceState& surface) {
     const bool isBuffer = SurfaceType(surface.Get<surface::kType>()) == SurfaceType::Buffer;
     return {.tileMode = surface.Get<surface::kTileMode>(),
@@ -105,6 +114,7 @@ void BindUav(Device& device, uint32_t slot, UnorderedAccessView* view) {
     uint32_t surface = kNullSurface;
     uint64_t& bound = device.bindings.outputs.uavs;
     bound &= ~(uint64_t{1} << slot);
+    device.bindings.uavParameters[slot] = {};
     if (view) {
         const SurfaceState state = UavSurface(device, *view);
         surface = AllocSurfaceState(device, state);
@@ -198,7 +208,7 @@ void DDI_CALL SetRenderTargets(D3D10DDI_HDEVICE hDevice, const D3D10DDI_HRENDERT
     Device& device = DeviceFrom(hDevice);
     const UavRange uavs =
         RangeOf(WithinSlots(uavIndex, numUAVs, phUAVs, kUavSlots), uavIndex, firstUAVToSet, numUAVsUpdated);
-    SetHiddenCounters(device, uavs.views, pUAVInitialCounts);
+    SetCounters(device, uavs.views, pUAVInitialCounts, uavIndex, firstUAVToSet, numUAVsUpdated);
     if (LeaveToDraw(device, StateGroup::Outputs)) return;
 
     std::array<RenderTargetView*, kTargetSlots> targets;

@@ -146,6 +146,9 @@ public:
             for (uint32_t index = kFirstTargetIndex; index < BindingTable::kEntries; ++index)
                 ASSERT_TRUE(Shows(tables_.seen[stage][index], bound_[stage][index]))
                     << "stage " << stage << ", entry " << index;
+        for (uint32_t slot = 0; slot < kUavSlots; ++slot)
+            ASSERT_EQ(core.bindings.uavParameters[slot].address, AddressOfPart(bound_[0][kFirstUavIndex + slot]))
+                << "what shaders are told of view " << slot;
     }
 
 private:
@@ -258,13 +261,16 @@ private:
         resource = CreateView<host::ShaderResourceView>(D3D10_DDI_BIND_SHADER_RESOURCE);
     }
 
+    static GpuAddress AddressOfPart(const Part& part) {
+        if (!part.resource.pDrvPrivate) return 0;
+        const Resource& resource = *ResourceFrom(part.resource);
+        return AddressOf(resource.main, uint64_t{resource.currentOffset} + part.offset);
+    }
     bool Shows(uint32_t offset, const Part& part) {
         SurfaceState state;
         std::memcpy(&state, core.commands.surfaceHeap.cpu + offset, sizeof state);
         if (!part.resource.pDrvPrivate) return SurfaceType(state.Get<surface::kType>()) == SurfaceType::Null;
-        const Resource& resource = *ResourceFrom(part.resource);
-        return state.Address() == AddressOf(resource.main, uint64_t{resource.currentOffset} + part.offset) &&
-               IsInBatch(core, resource.main) &&
+        return state.Address() == AddressOfPart(part) && IsInBatch(core, ResourceFrom(part.resource)->main) &&
                (part.bytes == 0 || part.bytes == state.EntryCount() * state.Get<surface::kPitch>());
     }
 

@@ -76,7 +76,9 @@ TEST_P(HiddenCounters, SayHowMuchThereIs) {
         if (UpTo(2)) {
             const D3D11DDI_HUNORDEREDACCESSVIEW views[] = {from.view, {}, to.view};
             const UINT initial[] = {counts[0], 7, counts[1]};
+            constexpr UINT kNotUpdated[] = {9, 9, 9};
             device.SetRenderTargets(&drawing.view, 1, 7, {}, views, initial, 1, 3, 1, 3);
+            device.SetRenderTargets(&drawing.view, 1, 7, {}, views, kNotUpdated, 1, 3, 2, 1);
             if (UpTo(3) == 0) device.Flush(0, 0);
             device.Draw(6, 0);
             for (uint32_t i = 0; i < 64; ++i) (i % 4 ? to : from).contents.push_back(i);
