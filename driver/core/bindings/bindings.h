@@ -65,7 +65,6 @@ struct BoundOutputs {
 
     uint32_t samples = 1;
     Pattern pattern;
-    bool hasDepthStencil = false;
     std::array<const GpuAllocation*, kTargetSlots + 1> memory{};  // of the targets and of depth, only to compare
     uint64_t uavs = 0;  // one bit for each slot, which all graphics stages share
 };

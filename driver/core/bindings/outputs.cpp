@@ -86,7 +86,7 @@ void BindDepthStencil(Device& device, DepthStencilView* view) {
     const ClearParams cleared =
         isHierarchical ? ClearParams{view->cachedResource->depth->marks->clearDepth, true} : ClearParams{};
     device.commands.stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical, cleared);
-    device.bindings.outputs.hasDepthStencil = view != nullptr;
+    device.facts.hasDepthStencil.Set(device.marks.stateDirty, view != nullptr, device.facts.makesRectangles);
     device.bindings.outputs.memory.back() = view ? view->memory : nullptr;
 }
 

@@ -52,6 +52,7 @@ struct PipelineFacts {
 
     Fact<uint8_t, StateGroup::Blend> boundTargets;  // one bit each
     Fact<std::array<uint8_t, kRenderTargets>, StateGroup::Blend> targetFormats;
+    Fact<bool, StateGroup::GsShader> hasDepthStencil;  // matters to makesRectangles
 
     // --- of the bound state objects ---------------------------------------------------------------------------------
 

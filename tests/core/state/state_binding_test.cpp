@@ -115,6 +115,11 @@ TEST_F(SUITE(StateBinding), MarksTheShadersThatDependOnIt) {
     core.facts.makesRectangles = core.facts.pixelsDependOnCulling = true;
     EXPECT_EQ(marks(solid), MaskOf({StateGroup::GsShader, StateGroup::PsShader}));
     EXPECT_EQ(marks(solid), 0);
+
+    const auto depth = device.Create(host::DepthStencilView{device.Create(host::Texture{
+        .width = 2, .height = 2, .format = DXGI_FORMAT_D32_FLOAT, .bind = D3D10_DDI_BIND_DEPTH_STENCIL})});
+    device.SetRenderTargets(nullptr, 0, 8, depth, nullptr, nullptr, 0, 0, 0, 0);
+    EXPECT_TRUE(IsMarked(StateGroup::GsShader));
 }
 
 TEST_F(SUITE(StateBinding), TurnsViewportsIntoPixels) {

@@ -1,4 +1,3 @@
-#include "driver/core/bindings/bindings.h"
 #include "driver/core/device/device.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/shaders/stream_output_state.h"
@@ -45,7 +44,7 @@ bool FitRectangles(const Device& device, PlacedProgram& program) {
     const auto& geometry = program.As<CompiledGeometryProgram>();
     if (!geometry.rectangles) return false;
     const PipelineFacts& facts = device.facts;
-    const bool testsDepth = facts.usesDepthStencil && device.bindings.outputs.hasDepthStencil;
+    const bool testsDepth = facts.usesDepthStencil && facts.hasDepthStencil;
     const bool allowed = facts.isAdditive && !facts.isWireframe && !testsDepth;
     uint32_t& dword = program.commands.dwords[kTopologyDword];
     const uint32_t before = dword;

@@ -15,6 +15,7 @@
 #include "driver/core/shaders/stages/scratch.h"
 #include "driver/core/shaders/stages/stage_parts.h"
 #include "driver/core/stage_traits.h"
+#include "driver/core/state/pipeline_facts.h"
 #include "kernel_driver/adapter_fields.h"
 
 namespace CORE {
@@ -50,7 +51,7 @@ void BindSystemRoutine(Device& device) {
                        static_cast<uint32_t>(routine.data.surfaceSize / sizeof(float)));
     RelocateSurfaceState(device, surface, routine.data, 0, true);
     const uint32_t offset = AllocSurfaceState(device, surface);
-    const StageMask taken = device.bindings.outputs.hasDepthStencil ? MaskOf(Stage::Pixel) : 0;
+    const StageMask taken = device.facts.hasDepthStencil ? MaskOf(Stage::Pixel) : 0;
     ForEachStage(kAllGraphicsStages & ~taken,
                  [&](Stage stage) { SetTableEntry(device, stage, kNullTargetIndex, offset); });
 }
