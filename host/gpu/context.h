@@ -108,7 +108,7 @@ struct GpuContext {
 
     // State commands stay as they were written, until the next one of their kind.
     void Remember(CommandDwords command);
-    void Forget(uint16_t code) { remembered_[Slot(code)][0] = 0; }
+    void Forget(uint16_t code) { remembered_[Slot(code)] = {}; }
     // Refuses the command that needs it when there is none.
     CommandDwords Remembered(uint16_t code) const;
     // Without one, all its fields are 0.

@@ -22,12 +22,6 @@ static_assert(SizeOf<MediaVfeState, MediaInterfaceDescriptorLoad, GpgpuWalker, M
 constexpr uint32_t kRecordAlignment = 64;
 constexpr std::array<uint32_t, 16> kKernel = {static_cast<uint32_t>(KernelNumber::IndirectDraw)};
 
-// The thread set-up of a dispatch takes the place of the constants that graphics stages have had.
-constexpr StateMask kConstants = MaskOf(
-    {StateGroup::VsConstants, StateGroup::VsConstantsSaved, StateGroup::GsConstants, StateGroup::GsConstantsSaved,
-     StateGroup::PsConstants, StateGroup::PsConstantsSaved, StateGroup::HsConstants, StateGroup::HsConstantsSaved,
-     StateGroup::DsConstants, StateGroup::DsConstantsSaved});
-
 using ArgumentDwords = std::array<uint32_t, sizeof(IndirectDrawArguments) / sizeof(uint32_t)>;
 
 uint32_t RecordDwords(const IndirectDraws& draws) {
@@ -91,7 +85,7 @@ HRESULT StartDispatches(Device& device, IndirectDrawHelper& helper) {
     device.commands.stream.Write(MiBatchBufferStart{AddressOf(helper.dispatchMemory, dispatches.Offset())});
     device.commands.doneBarriers = MayJoinDispatch;
     device.commands.computeStateLost = true;
-    device.marks.stateDirty |= kConstants;
+    device.marks.LoseConstants();
     helper.isOpen = true;
     return S_OK;
 }

@@ -73,6 +73,12 @@ struct StateMarks {
     // Stages whose constants in registers aren't those that are bound.
     StageMask DueConstants() const { return (cbRangesDirty | driverConstantsDirty) & kAllGraphicsStages; }
 
+    // The thread set-up of compute work takes their place.
+    void LoseConstants() {
+        cbRangesDirty |= kAllGraphicsStages;
+        driverConstantsDirty |= kAllGraphicsStages;
+    }
+
     // While the runtime sends a group again, a flush must leave the groups before it marked.
     bool refreshActive = false;
     bool flushedDuringRefresh = false;

@@ -158,10 +158,7 @@ void WriteWalker(Device& device, const CompiledComputeProgram& program, GpgpuWal
     ForgetBarriers(device);
     SetWalkerRegisters(device, program.width, &WalkerRegister::afterwards);
     AllowInterruption(device);
-
-    // The thread set-up took the place of the constants of drawing.
-    device.marks.cbRangesDirty |= kAllGraphicsStages;
-    device.marks.driverConstantsDirty |= kAllGraphicsStages;
+    device.marks.LoseConstants();
 }
 
 // --- recorded bodies -------------------------------------------------------------------------------------------------

@@ -7,6 +7,7 @@
 #include "host/gpu/cores/stage_resources.h"
 #include "host/gpu/passes/compute_kernels.h"
 #include "host/gpu/pipeline/stage_memory.h"
+#include "host/gpu/surfaces/binding_table.h"
 
 #include <algorithm>
 #include <memory>
@@ -105,9 +106,17 @@ void RunApplicationKernel(GpuContext& gpu, uint64_t address, const Descriptor& d
     gpu.registers.Count(reg::kComputeInvocations, uint64_t{groups.x} * groups.y * groups.z * lanes.all);
 }
 
+// Its threads find their own where those of drawing were.
+void LoseConstantsOfDraws(GpuContext& gpu) {
+    for (const isa::Stage stage :
+         {isa::Stage::Pixel, isa::Stage::Vertex, isa::Stage::Geometry, isa::Stage::Hull, isa::Stage::Domain})
+        gpu.Forget(CommandsOf(stage).constants);
+}
+
 }  // namespace
 
 void Dispatch(GpuContext& gpu, CommandDwords command) {
+    LoseConstantsOfDraws(gpu);
     if (Bits(command[0], 8, 8) && !gpu.Predicate()) return;
     const ThreadGroups groups = GroupsOf(gpu, command);
     if (!groups.x || !groups.y || !groups.z) return;

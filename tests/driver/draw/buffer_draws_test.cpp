@@ -200,6 +200,24 @@ TEST_P(MultiDraws, CountWhatADispatchHasWritten) {
     }
 }
 
+// The GPU works out many draws by a kernel, whose threads have their constants where the draws' are.
+TEST_P(MultiDraws, FindTheirConstantsThoughNoneWereBound) {
+    constexpr std::string_view kMoved = R"(
+        vs_5_0
+        dcl_constantbuffer cb0[1], immediateIndexed
+        dcl_input v0.xyzw
+        dcl_output_siv o0.xyzw, position
+        add o0, v0, cb0[0]
+        ret
+    )";
+    drawing.SetShaders(kMoved, kWhitePixels);
+    for (const UINT first : {0, 1}) {
+        Ask(arguments, {.count = 16, .offset = first * kStride, .stride = 2 * kStride});
+        Trigger();
+    }
+    EXPECT_EQ(Drawn().size(), 16);
+}
+
 TEST_P(MultiDraws, GoWithTheirBuffer) {
     const auto buffer = CreateBuffer(device, std::vector<UINT>{6, 1, 0, 0}, kVertices);
     Ask(buffer, {.count = 1, .stride = 16});
