@@ -152,18 +152,23 @@ void GoOnBehind(const BatchMemory::Beginning& beginning, CommandBuffer& commands
 
 }  // namespace
 
+static_assert(SizeOf<StateSip, GpgpuCsrBaseAddress> == kThreadSavingBytes);
+void EmitThreadSaving(Device& device) {
+    CommandBuffer& commands = device.commands;
+    PointToSystemRoutine(device);
+    if (!commands.contextSaveArea) return;
+    ReferenceAllocation(device, commands.contextSaveArea, true);
+    commands.stream.Write(GpgpuCsrBaseAddress{AddressOf(commands.contextSaveArea)});
+    commands.submitData.content |= kContentContextSave;
+}
+
 void EmitStartState(Device& device) {
     CommandBuffer& commands = device.commands;
     EmitMark(device, commands.markers, BatchBegunMarker, commands.batchFence);
     BatchMemory::Beginning& beginning = commands.batches->sets.back()->beginning;
     beginning.commandBytes == 0 ? BeginMemory(device, beginning) : GoOnBehind(beginning, commands);
     if (!commands.submittedOnce && device.traits.EditsTables()) ClearHardwareTables(device);
-    PointToSystemRoutine(device);
-    if (commands.contextSaveArea) {
-        ReferenceAllocation(device, commands.contextSaveArea, true);
-        commands.stream.Write(GpgpuCsrBaseAddress{AddressOf(commands.contextSaveArea)});
-        commands.submitData.content |= kContentContextSave;
-    }
+    EmitThreadSaving(device);
 }
 
 }  // namespace CORE

@@ -8,6 +8,10 @@ namespace CORE {
 // Registers, bases, pools and shares that every batch begins with. The GPU keeps nothing else from the batch before.
 void EmitStartState(Device& device);
 
+// Where the GPU saves the threads of kernels that it stops, and how. Nothing on adapters that never do.
+inline constexpr uint32_t kThreadSavingBytes = 6 * sizeof(uint32_t);
+void EmitThreadSaving(Device& device);
+
 // Tells the GPU where the heaps begin, after any of them has moved.
 inline constexpr uint32_t kHeapBasesBytes = 512;
 void EmitHeapBases(Device& device);

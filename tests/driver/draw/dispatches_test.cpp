@@ -236,14 +236,18 @@ TEST_P(Dispatches, SayWhereTheRoutineLiesThatSavesTheirThreads) {
     const RawBuffer data = CreateRaw(computing, Contents(kElements, 1));
     computing.CsSetShader(computing.Create(ShaderFromText(kAddNumbers)));
     computing.CsSetUnorderedAccessViews(0, 1, &data.write, nullptr);
-    computing.Dispatch(1, 1, 1);
-    computing.Finish();
     stopping.kernel.KeepSubmissions();
-    computing.Dispatch(1, 1, 1);
-    computing.Finish();
-    const auto batches = stopping.kernel.TakeSubmissions();
-    ASSERT_FALSE(batches.empty());
-    EXPECT_THAT(batches[0].text, testing::HasSubstr("STATE_SIP"));
+    for (const char* const batch : {"first", "second"}) {
+        SCOPED_TRACE(batch);
+        computing.Dispatch(1, 1, 1);
+        computing.Finish();
+        const auto batches = stopping.kernel.TakeSubmissions();
+        ASSERT_FALSE(batches.empty());
+        const std::string& text = batches.back().text;
+        const size_t kernel = text.find("GPGPU_WALKER");
+        EXPECT_LT(text.find("STATE_SIP"), kernel);
+        EXPECT_LT(text.find("GPGPU_CSR_BASE_ADDRESS"), kernel);
+    }
 }
 
 TEST_P(Dispatches, DoNothingWithoutAShaderAndOutliveWhatTheyUse) {

@@ -1,5 +1,7 @@
 #include "driver/core/shaders/compiler/system_routine.h"
 
+#include "driver/core/cmdbuf/space.h"
+#include "driver/core/cmdbuf/start_state.h"
 #include "driver/core/device/device.h"
 #include "driver/core/hardware/commands/pipeline.h"
 #include "driver/core/memory/gpu_access.h"
@@ -47,6 +49,8 @@ void PrepareSystemRoutine(Device& device) {
         device.commands.contextSaveArea = {};
     }
     compiler.functions.releaseSystemRoutine(&routine);
+    // The batch began without it.
+    if (memory.code && Succeeded(EnsureSpace(device, {.commands = kThreadSavingBytes}))) EmitThreadSaving(device);
 }
 
 // The first batch of a device comes before its compiler.

@@ -13,7 +13,7 @@ struct SystemRoutineMemory {
 };
 
 // For every use of a compute shader, on the device's thread. Adapters that never stop a kernel need no routine, and
-// without memory there is none either. From the next batch on, the GPU has room for the threads.
+// without memory there is none either.
 void PrepareSystemRoutine(Device& device);
 
 // Tells the GPU where the code lies, if there is any. The caller has made room.
