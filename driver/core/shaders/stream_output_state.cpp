@@ -8,7 +8,7 @@ namespace {
 using Entry = D3D11DDIARG_STREAM_OUTPUT_DECLARATION_ENTRY;
 using StreamSource = CompiledGeometryProgram::StreamSource;
 
-constexpr uint32_t kMostEntries = 128;
+constexpr size_t kMostEntries = 128;        // of a stream
 constexpr uint32_t kHole = UINT32_MAX;      // as a register: nothing is written, the buffer only advances
 constexpr uint32_t kNoStream = UINT32_MAX;  // is rasterized
 
@@ -38,9 +38,11 @@ StreamSource SourceOf(const Entry& entry, size_t index, const CompiledGeometryPr
 }  // namespace
 
 bool IsUsable(const D3D11DDIARG_CREATEGEOMETRYSHADERWITHSTREAMOUTPUT& arguments) {
-    if (arguments.NumEntries > kMostEntries || (arguments.NumEntries > 0 && !arguments.pOutputStreamDecl)) return false;
-    return std::ranges::all_of(std::span(arguments.pOutputStreamDecl, arguments.NumEntries), [](const Entry& entry) {
-        return entry.Stream < kOutputStreams && entry.OutputSlot < kOutputBuffers;
+    if (arguments.NumEntries > 0 && !arguments.pOutputStreamDecl) return false;
+    std::array<size_t, kOutputStreams> entries{};
+    return std::ranges::all_of(std::span(arguments.pOutputStreamDecl, arguments.NumEntries), [&](const Entry& entry) {
+        return entry.Stream < kOutputStreams && entry.OutputSlot < kOutputBuffers &&
+               ++entries[entry.Stream] <= kMostEntries;
     });
 }
 

@@ -15,7 +15,7 @@ struct StreamOutputState {
     std::vector<StreamOutputRow> rows;  // behind the declarations
 };
 
-// What the commands can hold: 128 declarations, 4 streams, 4 buffers.
+// What the commands can hold: 4 streams with 128 declarations each, 4 buffers.
 bool IsUsable(const D3D11DDIARG_CREATEGEOMETRYSHADERWITHSTREAMOUTPUT& arguments);
 
 // Null for a shader without stream output. Without a program the vertices of the previous stage are written.

@@ -69,6 +69,9 @@ TEST_P(Shaders, WhatIsNoShaderOfTheStageIsRefused) {
         return device.Create(host::StreamOutputShader{.declaration = {entries, {stream, buffer, 0, 0xF}}});
     };
     EXPECT_TRUE(streamOutput(3, 3, 128).pDrvPrivate);
+    host::StreamOutputShader full{.declaration = {2 * 128, {0, 0, 0, 0xF}}};
+    for (size_t i = 0; i < 128; ++i) full.declaration[2 * i].Stream = 3;
+    EXPECT_TRUE(device.Create(full).pDrvPrivate);
     for (const auto& [stream, buffer, entries] : {std::tuple{4, 0, 1}, {0, 4, 1}, {0, 0, 129}}) {
         EXPECT_FALSE(streamOutput(stream, buffer, entries).pDrvPrivate);
         EXPECT_THAT(device.TakeErrors(), ElementsAre(E_INVALIDARG));
