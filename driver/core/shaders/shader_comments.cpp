@@ -61,13 +61,6 @@ const Kernel& KernelToShow(const CompiledProgram& program) {
 }
 
 // Who asks for the length first must find the same program with the next call.
-const PlacedProgram* WaitForBestProgram(Device& device, ShaderObject& shader) {
-    const PlacedProgram* const program = WaitForProgram(device, shader);
-    if (!shader.better) return program;
-    WaitForCompileJob(device, *shader.better);
-    return WaitForProgram(device, shader);
-}
-
 std::string CommentOn(Device& device, ShaderObject& shader) {
     const PlacedProgram* const program = WaitForBestProgram(device, shader);
     if (!program) return {};

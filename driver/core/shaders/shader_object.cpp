@@ -91,14 +91,19 @@ std::optional<CompileOptions> BetterOptions(const ShaderObject& shader) {
 }
 
 // Only what is used is worth the time. Without heap for it the program stays as it is.
-void Improve(Device& device, ShaderObject& shader) try {
-    if (!shader.better) {
-        const std::optional<CompileOptions> options = BetterOptions(shader);
-        if (!options || !shader.source) return;
-        shader.better = std::make_unique<ShaderVariant>(shader, *options);
-        StartCompileJob(device, *shader.better, WorkQueue::kFront);
-    }
-    if (!shader.better->IsDone()) return;
+void AskForBetter(Device& device, ShaderObject& shader) try {
+    if (shader.better) return;
+    const std::optional<CompileOptions> options = BetterOptions(shader);
+    if (!options || !shader.source) return;
+    shader.better = std::make_unique<ShaderVariant>(shader, *options);
+    StartCompileJob(device, *shader.better, WorkQueue::kFront);
+} catch (const std::bad_alloc&) {
+    shader.better.reset();
+}
+
+// For whoever binds the shader now: the program that it had may go.
+void TakeBetter(ShaderObject& shader) try {
+    if (!shader.better || !shader.better->IsDone()) return;
     if (!shader.program->IsThorough()) shader.program->EvictFromCache();
     shader.program = std::move(shader.better);
     NoteNaturalWidth(shader);
@@ -107,20 +112,32 @@ void Improve(Device& device, ShaderObject& shader) try {
     shader.better.reset();
 }
 
+bool HasProgram(Device& device, ShaderObject& shader) {
+    WaitForCompileJob(device, *shader.program);
+    if (shader.program->LacksMemory()) RunCompileJob(device, *shader.program);
+    if (shader.program->IsDone()) return true;
+    const bool isKnown = !shader.program->LacksMemory() && shader.refusalReported.exchange(true);
+    if (!isKnown) ReportError(device, shader.program->Result(), CompileTraitsOf(shader.stage).site);
+    return false;
+}
+
 }  // namespace
 
 PlacedProgram* WaitForProgram(Device& device, ShaderObject& shader) {
-    WaitForCompileJob(device, *shader.program);
-    if (shader.program->LacksMemory()) RunCompileJob(device, *shader.program);
-    if (!shader.program->IsDone()) {
-        const bool isKnown = !shader.program->LacksMemory() && shader.refusalReported.exchange(true);
-        if (!isKnown) ReportError(device, shader.program->Result(), CompileTraitsOf(shader.stage).site);
-        return nullptr;
-    }
+    if (!HasProgram(device, shader)) return nullptr;
     if (shader.stage == Stage::Compute) PrepareSystemRoutine(device);
-    Improve(device, shader);
+    AskForBetter(device, shader);
+    TakeBetter(shader);
     shader.program->TellCacheOfUse();
     return SelectedProgram(shader);
+}
+
+const PlacedProgram* WaitForBestProgram(Device& device, ShaderObject& shader) {
+    if (!HasProgram(device, shader)) return nullptr;
+    AskForBetter(device, shader);
+    if (shader.better) WaitForCompileJob(device, *shader.better);
+    const bool isBetter = shader.better && shader.better->IsDone() && shader.better->program;
+    return isBetter ? &shader.better->program : SelectedProgram(shader);
 }
 
 bool MayGetProgram(const ShaderObject& shader) {

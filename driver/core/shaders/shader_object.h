@@ -170,6 +170,9 @@ inline ShaderObject* ShaderFrom(D3D10DDI_HSHADER handle) {
 // Stream output without a geometry program is such a shader too, and still has its `streamOutput`.
 PlacedProgram* WaitForProgram(Device& device, ShaderObject& shader);
 
+// The best one that the shader gets by itself, for whoever only looks at it: what is bound stays. Null as above.
+const PlacedProgram* WaitForBestProgram(Device& device, ShaderObject& shader);
+
 // Chooses the program that fits what is bound, after WaitForProgram. One that doesn't exist yet is asked for, and the
 // shader's own serves until it is there; nobody waits. Says whether the choice has changed.
 bool SelectVariant(Device& device, ShaderObject& shader, const VariantKey& key, const CompileOptions& options);

@@ -1,4 +1,5 @@
 // Shaders through the runtime's tables: created on any thread, compiled on others, found again, shown and destroyed.
+#include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
 #include "tests/driver/cache_folder.h"
@@ -53,6 +54,28 @@ TEST_P(Shaders, EveryStageIsCompiledAndShown) {
     UINT room = text.size();
     EXPECT_EQ(device.RetrieveShaderComment({}, text.data(), &room), E_FAIL) << "there is no text";
     EXPECT_THAT(device.TakeErrors(), IsEmpty());
+}
+
+TEST_P(Shaders, AreDrawnWithWhileTheyAreShown) {
+    constexpr std::string_view kConstantColor = R"(
+        ps_5_0
+        dcl_constantbuffer cb0[1], immediateIndexed
+        dcl_output o0.xyzw
+        mov o0, cb0[0]
+        ret
+    )";
+    Drawing drawing(device, 1, 1);
+    drawing.SetRectangle(-1, 1, 1, -1);
+    const auto pixels = device.Create(ShaderFromText(kConstantColor));
+    device.VsSetShader(device.Create(ShaderFromText(kPassPosition)));
+    device.PsSetShader(pixels);
+    for (const Color& color : {kRed, kGreen}) {
+        const auto constants = device.Create(host::Buffer{.size = sizeof color, .bind = kConstants}, color.data());
+        device.PsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
+        device.Draw(6, 0);
+        EXPECT_THAT(CommentOn(device, pixels), HasSubstr(" kernel, "));
+    }
+    EXPECT_THAT(drawing.Picture(), ElementsAre(kGreenTexel));
 }
 
 TEST_P(Shaders, WhatIsNoShaderOfTheStageIsRefused) {
