@@ -31,7 +31,8 @@ const CompiledComputeProgram* FusableProgram(Device& device, D3D10DDI_HSHADER hS
     WaitForCompileJob(device, *shader->program);
     if (!shader->program->IsDone() || !shader->program->program) return nullptr;
     const auto& program = shader->program->program.As<CompiledComputeProgram>();
-    return program.fusing == Fusing::No ? nullptr : &program;
+    const bool hasGroups = program.lanesInGroup == kGroupEdge * kGroupEdge && !ScalesGroups(shader->program->program);
+    return program.fusing != Fusing::No && hasGroups ? &program : nullptr;
 }
 
 const ImageSize* SizeFor(const std::array<uint32_t, 3>& groups) {

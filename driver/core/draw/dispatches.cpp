@@ -112,9 +112,10 @@ bool PrepareDispatch(Device& device, const CompiledComputeProgram& program, cons
     WriteState(device, descriptor);
     return true;
 }
-bool PrepareDispatch(Device& device) {
+bool PrepareDispatch(Device& device, bool areGroupsCountedByGpu) {
     const BoundCompute& compute = device.compute;
     if (compute.canVary && !FitComputeProgram(device)) return false;
+    if (compute.program && compute.shader->unscaled && !FitToGroups(device, areGroupsCountedByGpu)) return false;
     return compute.program && PrepareDispatch(device, ProgramOf(device), compute.commands.descriptor);
 }
 
@@ -164,9 +165,9 @@ void WriteWalker(Device& device, const CompiledComputeProgram& program, GpgpuWal
 // --- recorded bodies -------------------------------------------------------------------------------------------------
 
 void RunDispatch(Device& device, uint32_t x, uint32_t y, uint32_t z) {
-    if (!PrepareDispatch(device)) return;
+    if (!PrepareDispatch(device, false)) return;
     const CompiledComputeProgram& program = ProgramOf(device);
-    if (program.groupScaleX && program.groupScaleY) {
+    if (ScalesGroups(*device.compute.program)) {
         x *= program.groupScaleX;
         y *= program.groupScaleY;
     }
@@ -228,9 +229,9 @@ void RestorePredicate(Device& device) {
 
 void RunIndirectDispatch(Device& device, D3D10DDI_HRESOURCE hArguments, uint32_t offset) {
     if (!RestOf(device, hArguments, offset).Has(sizeof(uint32_t) * kGroupCounts.size())) return;
-    if (!PrepareDispatch(device)) return;
+    if (!PrepareDispatch(device, true)) return;
     const CompiledComputeProgram& program = ProgramOf(device);
-    if (program.groupScaleX && program.groupScaleY)  // nobody can scale what the GPU reads
+    if (ScalesGroups(*device.compute.program))  // nobody can scale what the GPU reads
         return WriteSwTagEvent(device, DriverEvent::MissingWidthVariant);
 
     const BufferRest counts = RestOf(device, hArguments, offset);

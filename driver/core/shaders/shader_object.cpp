@@ -7,6 +7,7 @@
 #include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/debug_info.h"
+#include "driver/core/shaders/stages/compute.h"
 #include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stream_output_state.h"
 #include "driver/core/shaders/widths.h"
@@ -86,7 +87,8 @@ std::optional<CompileOptions> BetterOptions(const ShaderObject& shader) {
     if (!shader.program->IsThorough()) return CompileOptions{};
     if (shader.stage != Stage::Compute || !shader.program->program) return {};
     const auto& compute = shader.program->program.As<CompiledComputeProgram>();
-    if (!compute.wantsVariant || shader.program->Options().variantWidth) return {};
+    const bool hasInterfaces = compute.interfaceDataSize != 0;  // whose data is laid out for one program
+    if (!compute.wantsVariant || hasInterfaces || shader.program->Options().variantWidth) return {};
     return CompileOptions{.variantWidth = compute.variantWidth, .variantParameter = compute.variantParameter};
 }
 
@@ -105,7 +107,9 @@ void AskForBetter(Device& device, ShaderObject& shader) try {
 void TakeBetter(ShaderObject& shader) try {
     if (!shader.better || !shader.better->IsDone()) return;
     if (!shader.program->IsThorough()) shader.program->EvictFromCache();
-    shader.program = std::move(shader.better);
+    std::swap(shader.program, shader.better);
+    if (ScalesGroups(shader.program->program)) shader.unscaled = std::move(shader.better);
+    shader.better.reset();
     NoteNaturalWidth(shader);
     shader.DropSource(shader.program->program.compiled);
 } catch (const std::bad_alloc&) {

@@ -132,7 +132,8 @@ struct alignas(16) ShaderObject {
     std::shared_ptr<const ShaderSourceCopy> source;  // null once no other program will be made of it
     const std::vector<std::byte> debugInfo;          // while an instrumentation tool is attached
     std::unique_ptr<ShaderVariant> program;
-    std::unique_ptr<ShaderVariant> better;  // takes the place of `program` when it is done
+    std::unique_ptr<ShaderVariant> better;    // takes the place of `program` when it is done
+    std::unique_ptr<ShaderVariant> unscaled;  // compute: the one before a `program` that scales its groups
     VariantSet variants;
     std::unique_ptr<ConstantWatch> constantWatch;  // while constants may be worth another program
     std::unique_ptr<KnownBindings> knownBindings;  // null: no program is made for what is bound

@@ -15,6 +15,7 @@ using namespace tokens;
 
 constexpr uint32_t kLanes[] = {8, 16, 32};
 constexpr uint32_t kPushRegisterVectors = 2;
+constexpr uint32_t kHalvesGroups = 1;  // what a compute program's variant may be asked to do
 
 constexpr uint32_t InPairs(uint32_t slots) {
     return (slots + 1) / 2;
@@ -62,6 +63,7 @@ private:
     }
     void AddKernel(CompiledProgram& program, size_t place, uint32_t lanes, const Translator& translator);
     void AddFusedKernel(CompiledComputeProgram& program);
+    bool CanHalveGroups() const;
     isa::KernelHeader HeaderFor(uint32_t lanes, const Translator& translator) const;
     uint32_t VerticesOfPrimitive() const;
     uint32_t ScratchFor(uint32_t lanes) const;
@@ -395,10 +397,24 @@ void Compilation::AddFusedKernel(CompiledComputeProgram& program) {
     AddKernel(program, 1, kLanesOfThread, Translator(shader_, declarations_, plan));
 }
 
+bool Compilation::CanHalveGroups() const {
+    const auto& [x, y, z] = declarations_.threadGroup;
+    const bool knowsGroup = declarations_.Has(OperandType::ThreadGroupId) ||
+                            declarations_.Has(OperandType::ThreadIdInGroup) ||
+                            declarations_.Has(OperandType::ThreadIdInGroupFlattened);
+    return x % 16 == 0 && y * z == 1 && !knowsGroup && !used_.usesBarrier && declarations_.sharedBytes == 0;
+}
+
 void Compilation::Describe(CompiledComputeProgram& program) {
     constexpr uint32_t kMostThreads = 64, kLeastShared = 1024, kLeastForVariant = 256;
     constexpr uint32_t kThreadDataRegisters = 2;
-    const auto& [x, y, z] = declarations_.threadGroup;
+    std::array<uint32_t, 3> group = declarations_.threadGroup;
+    if (options_.variantParameter == kHalvesGroups) {
+        group[0] /= 2;
+        program.groupScaleX = 2;
+        program.groupScaleY = 1;
+    }
+    const auto& [x, y, z] = group;
     program.lanesInGroup = x * y * z;
     constexpr uint32_t kMostLanes = 1024;
     if (x > kMostLanes || y > kMostLanes || z > 64 || program.lanesInGroup > kMostLanes)
@@ -414,11 +430,17 @@ void Compilation::Describe(CompiledComputeProgram& program) {
     // Lanes that wait for one another lose less time in fewer threads.
     program.wantsVariant = !asked && used_.usesBarrier && program.lanesInGroup >= kLeastForVariant;
     if (program.wantsVariant) program.variantWidth = kLanes32;
+    // Those that know nothing of their group need not wait for its end.
+    if (!asked && CanHalveGroups()) {
+        program.wantsVariant = true;
+        program.variantWidth = kLanes8;
+        program.variantParameter = kHalvesGroups;
+    }
 
     program.usesBarrier = used_.usesBarrier;
     if (declarations_.sharedBytes)
         program.sharedBytes = std::max(std::bit_ceil(declarations_.sharedBytes), kLeastShared);
-    std::ranges::copy(declarations_.threadGroup, &threadData_[4 * kGroupSizeVector]);
+    std::ranges::copy(group, &threadData_[4 * kGroupSizeVector]);
     program.threadData = std::as_bytes(std::span<const uint32_t>(threadData_));
     program.constantReadLength = kThreadDataRegisters;
     program.crossThreadLength = kThreadDataRegisters;

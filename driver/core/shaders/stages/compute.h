@@ -16,6 +16,13 @@ struct ComputeCommands {
 ComputeCommands ComputeCommandsOf(const Device& device, const PlacedProgram& program);
 std::array<uint32_t, 8> DescriptorOf(const Device& device, const CompiledComputeProgram& program, GpuAddress kernel);
 
+// Whether a dispatch needs more groups than the application says, which has to know how many those are.
+inline bool ScalesGroups(const PlacedProgram& program) {
+    if (!program || program.compiled->stage != static_cast<uint32_t>(Stage::Compute)) return false;
+    const auto& compute = program.As<CompiledComputeProgram>();
+    return compute.groupScaleX != 0 && compute.groupScaleY != 0;
+}
+
 // The memory that the threads of a program need together. With too much of it, Kin9 runs them on fewer slices.
 struct ComputeScratch {
     uint64_t size = 0;

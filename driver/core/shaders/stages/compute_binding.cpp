@@ -117,6 +117,12 @@ bool FitComputeProgram(Device& device) {
     return BindProgram(device, SelectedProgram(shader), nullptr);
 }
 
+bool FitToGroups(Device& device, bool areCountedByGpu) {
+    ShaderObject& shader = *device.compute.shader;
+    PlacedProgram* const program = areCountedByGpu ? &shader.unscaled->program : SelectedProgram(shader);
+    return program == device.compute.program || BindProgram(device, program, nullptr);
+}
+
 void DDI_CALL CsSetShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
     Record(DeviceFrom(hDevice), hShader, {}, {});
 }
