@@ -43,6 +43,7 @@ std::vector<std::byte> DebugChunkOf(std::span<const std::byte> container) {
 std::vector<std::byte> FindDebugInfo(const uint32_t* code) {
     const auto* const tokens = reinterpret_cast<const std::byte*>(code);
     const std::span<const std::byte> readable = platform::ReadableAround(tokens);
+    if (readable.empty()) return {};
     const auto tokensAt = static_cast<size_t>(tokens - readable.data());
     for (size_t distance = kChunksAt; distance <= std::min(tokensAt, kFarthest); ++distance) {
         const auto container = readable.subspan(tokensAt - distance);

@@ -52,11 +52,12 @@ TEST(SUITE(DebugInfo), IsFoundInTheContainerThatTheTokensLieIn) {
 TEST(SUITE(DebugInfo), IsLookedForWhereItCanBeRead) {
     constexpr size_t kPageSize = 4096;
     auto* const pages = static_cast<std::byte*>(
-        mmap(nullptr, 2 * kPageSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+        mmap(nullptr, 3 * kPageSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
     ASSERT_EQ(mprotect(pages, kPageSize, PROT_NONE), 0);
-    EXPECT_THAT(FindDebugInfo(reinterpret_cast<uint32_t*>(pages + kPageSize)), IsEmpty());
-    EXPECT_THAT(FindDebugInfo(reinterpret_cast<uint32_t*>(pages + kPageSize + 64)), IsEmpty());
-    munmap(pages, 2 * kPageSize);
+    ASSERT_EQ(mprotect(pages + 2 * kPageSize, kPageSize, PROT_NONE), 0);
+    for (const size_t tokens : {kPageSize, kPageSize + 64, 2 * kPageSize})
+        EXPECT_THAT(FindDebugInfo(reinterpret_cast<uint32_t*>(pages + tokens)), IsEmpty());
+    munmap(pages, 3 * kPageSize);
 }
 
 std::vector<TrazoKernelRecord> records;
