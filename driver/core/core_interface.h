@@ -30,7 +30,7 @@ struct CoreServices {
     bool (*isRequest)(const D3D11DDIARG_CREATERESOURCE& creation);
 
     // Whether this thread's next shader may be the same object as the given one, or as any. Not if the application has
-    // asked something for it alone, nor if the other one has no program because of a failure.
+    // asked something for it alone or a tool sees each, nor if the other one has no program because of a failure.
     bool (*mayShareShader)(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader);
 
     // How many batches the kernel driver has refused so far. Nothing in them has happened.

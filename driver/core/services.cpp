@@ -77,7 +77,8 @@ bool IsRequest(const D3D11DDIARG_CREATERESOURCE& creation) {
 }
 
 bool MayShareShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
-    if (!hShader.pDrvPrivate) return !DeviceFrom(hDevice).extensions->pending.HasAnyOfThisThread();
+    const Device& device = DeviceFrom(hDevice);
+    if (!hShader.pDrvPrivate) return !device.tool && !device.extensions->pending.HasAnyOfThisThread();
     const ShaderObject* const shader = ShaderFrom(hShader);
     return shader && !shader->refusalReported;
 }

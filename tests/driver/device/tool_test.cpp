@@ -1,10 +1,12 @@
 // An instrumentation tool that attaches to the driver sees its devices, and gets buffers from them.
 #include "tests/device_test.h"
 #include "tests/platform/processes.h"
+#include "tests/shaders.h"
 
 #include "companions/instrumentation.h"
 #include "kernel_driver/adapter_fields.h"
 
+#include <atomic>
 #include <cstring>
 #include <vector>
 
@@ -16,6 +18,7 @@ struct Seen {
 };
 std::vector<Seen> created;
 std::vector<TrazoDevice> destroyed;
+std::atomic<uint32_t> builtKernels = 0;
 TrazoBatchRecord batchRecord{};
 
 constexpr TrazoToolCallbacks kTool = {
@@ -24,10 +27,24 @@ constexpr TrazoToolCallbacks kTool = {
             created.push_back({device, *record});
         },
     .deviceDestroyed = [](TrazoDevice device) DDI_CALL { destroyed.push_back(device); },
+    .kernelBuilt = {[](TrazoDevice, const TrazoKernelRecord*, TrazoKernelAnswer*) DDI_CALL { ++builtKernels; }},
     .batchEnds = [](TrazoDevice, TrazoBatchRecord* record) DDI_CALL { *record = batchRecord; },
 };
 
+// Equal shaders are one to the driver, but not to a tool.
+void ExpectEachShaderBuilt(host::Adapter& adapter) {
+    constexpr uint32_t kShaders = 3, kKernels = 3;
+    host::Device device(adapter);
+    builtKernels = 0;
+    for (uint32_t i = 0; i < kShaders; ++i) {
+        UINT length = 0;
+        device.RetrieveShaderComment(device.Create(PixelShader(0)), nullptr, &length);
+    }
+    EXPECT_EQ(builtKernels, kShaders * kKernels);
+}
+
 void AttachAndUse() {
+    host::Adapter earlier(host::DefaultAdapterInfo(Family::Kin9));
     const auto init = host::DriverModule().Find<PfnTrazoInit>(kTrazoInit);
     uint32_t version = 0;
     EXPECT_EQ(init(nullptr, nullptr, &version), TrazoResult::Done);
@@ -35,6 +52,7 @@ void AttachAndUse() {
     TrazoDriverInterface driver{};
     ASSERT_EQ(init(&kTool, &driver, nullptr), TrazoResult::Done);
     EXPECT_EQ(init(&kTool, &driver, nullptr), TrazoResult::AlreadyAttached);
+    ExpectEachShaderBuilt(earlier);
 
     for (const Family family : host::kFamilies) {
         AdapterInfo info = host::DefaultAdapterInfo(family);
