@@ -37,13 +37,16 @@ TrazoKernelAnswer ToolLink::KernelBuilt(const TrazoKernelRecord& record) {
 }
 
 GpuAllocation* ToolLink::KernelBound(uint64_t value, uint32_t& kernel) {
+    constexpr uint32_t kOther = 0x3F;  // of the dword
+    uint32_t address = kernel;
     TrazoBuffer buffer = nullptr;
-    if (tool_.kernelBound) tool_.kernelBound(static_cast<InstrumentedDevice*>(this), &kernel, value, &buffer);
+    if (tool_.kernelBound) tool_.kernelBound(static_cast<InstrumentedDevice*>(this), &address, value, &buffer);
+    kernel = (address & ~kOther) | (kernel & kOther);
     return static_cast<GpuAllocation*>(buffer);
 }
 
-void ToolLink::BeforeDraw() {
-    if (tool_.drawBegins) tool_.drawBegins(static_cast<InstrumentedDevice*>(this));
+void ToolLink::BeforeBinding() {
+    if (tool_.bindingBegins) tool_.bindingBegins(static_cast<InstrumentedDevice*>(this));
 }
 
 TrazoBuffer ToolLink::AllocateBuffer(uint32_t size) try {

@@ -24,13 +24,13 @@ public:
     };
     Mark EndOfBatch();
 
-    // A draw is about to bind its shaders again.
-    void BeforeDraw();
+    // Kernels are about to be bound: those of a draw, or a dispatch's.
+    void BeforeBinding();
 
     // Empty: the kernel stays as it is.
     TrazoKernelAnswer KernelBuilt(const TrazoKernelRecord& record);
 
-    // A kernel of the tool's is being bound. It may lead elsewhere, and have a buffer that it shall find.
+    // A kernel of the tool's is being bound. The dword may lead elsewhere then, and the kernel find a buffer.
     GpuAllocation* KernelBound(uint64_t value, uint32_t& kernel);
 
     TrazoBuffer AllocateBuffer(uint32_t size) override;

@@ -156,7 +156,7 @@ void WriteOwnState(Device& device) {
 
 // A tool may want other kernels for every draw.
 void LetToolLook(Device& device) {
-    device.tool->BeforeDraw();
+    device.tool->BeforeBinding();
     device.marks.stageDirty |= device.shaders.on;
 }
 

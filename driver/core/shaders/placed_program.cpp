@@ -8,6 +8,7 @@
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/shaders/compile_traits.h"
 #include "driver/core/shaders/kernel_constants.h"
+#include "driver/core/shaders/stages/program_data.h"
 #include "driver/core/shaders/stages/vertex_space.h"
 #include "driver/core/shaders/widths.h"
 
@@ -20,12 +21,8 @@ constexpr uint32_t kKernelAlignment = 64;
 
 // --- what a tool makes of kernels ------------------------------------------------------------------------------------
 
-// Kernels of the same shader are told apart by a number.
-constexpr uint32_t kFirstToolKind = 237;
-
 struct ToolView {
     uint32_t lanes;
-    uint32_t kind;
     const char* name;
 };
 
@@ -33,14 +30,13 @@ ToolView DescribeForTool(Stage stage, const CompiledProgram& program, uint32_t k
     constexpr const char* kPixelNames[] = {"Pixel Shader SIMD8", "Pixel Shader SIMD16", "Pixel Shader SIMD32"};
     switch (stage) {
         case Stage::Pixel:
-            return {8u << kernel, kFirstToolKind + kernel, kPixelNames[kernel]};
+            return {8u << kernel, kPixelNames[kernel]};
         case Stage::Domain:
-            return {kernel ? 4u : 8u, kFirstToolKind + 1 - kernel, CompileTraitsOf(stage).name};
+            return {kernel ? 4u : 8u, CompileTraitsOf(stage).name};
         case Stage::Compute:
-            return {8u << static_cast<const CompiledComputeProgram&>(program).width, kFirstToolKind,
-                    CompileTraitsOf(stage).name};
+            return {8u << static_cast<const CompiledComputeProgram&>(program).width, CompileTraitsOf(stage).name};
         default:
-            return {8, kFirstToolKind, CompileTraitsOf(stage).name};
+            return {8, CompileTraitsOf(stage).name};
     }
 }
 
@@ -59,7 +55,7 @@ void OfferToTool(ToolLink& tool, Stage stage, const ProgramToPlace& place, uint3
                                                        .lanes = view.lanes,
                                                        .code = copy.code,
                                                        .size = copy.size,
-                                                       .kind = view.kind,
+                                                       .kind = ToolBufferIndex(stage, index),
                                                        .shaderHash = place.codeHash,
                                                        .name = view.name,
                                                        .compilerWords = {words[0], words[1], words[2]}});
@@ -68,7 +64,7 @@ void OfferToTool(ToolLink& tool, Stage stage, const ProgramToPlace& place, uint3
     copy.toolCode.assign(bytes, bytes + answer.size);
     copy.code = copy.toolCode.data();
     copy.size = answer.size;
-    place.program.toolValue = answer.value;
+    place.program.toolValues[index] = answer.value;
 }
 
 // --- placement -------------------------------------------------------------------------------------------------------

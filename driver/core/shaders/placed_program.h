@@ -47,7 +47,7 @@ struct PlacedProgram {
     uint32_t reachedBlocks = 0;     // of that table
     uint32_t vertexSlots = 0;       // of an entry in the vertex space
     bool isLogged = false;          // LogKernels
-    uint64_t toolValue = 0;         // by which an instrumentation tool knows the kernels that it has replaced
+    std::array<uint64_t, 3> toolValues{};  // by which an instrumentation tool knows each kernel that it has replaced
 
     explicit operator bool() const { return compiled != nullptr; }
 

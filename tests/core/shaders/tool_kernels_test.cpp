@@ -1,5 +1,6 @@
 // What an instrumentation tool sees of shaders, and what becomes of the kernels that it gives back.
 #include "tests/core/core_test.h"
+#include "tests/drawing.h"
 #include "tests/platform/processes.h"
 #include "tests/shaders.h"
 
@@ -8,6 +9,7 @@
 #include "driver/core/shaders/shader_object.h"
 
 #include <sys/mman.h>
+#include <map>
 
 using testing::ElementsAreArray;
 using testing::IsEmpty;
@@ -81,13 +83,55 @@ bool ToolReplacesAKernel() {
     const std::byte* const kernel = program->memory->cpuAddress + program->offsets[1];
     return records.size() == 3 && records[0].stage == 4 && records[2].lanes == 32 && records[2].kind == 239 &&
            records[1].shaderHash == shader.codeHash && std::string(records[1].name) == "Pixel Shader SIMD16" &&
-           std::memcmp(kernel, kReplacement.data(), kReplacement.size()) == 0 && program->toolValue == 42 &&
+           std::memcmp(kernel, kReplacement.data(), kReplacement.size()) == 0 && program->toolValues[1] == 42 &&
            program->offsets[2] >= program->offsets[1] + kReplacement.size();
 }
 
 // A tool stays for the life of the process.
 TEST(SUITE(ToolKernels), TakeThePlaceOfTheirs) {
     EXPECT_TRUE(InAnotherProcess(ToolReplacesAKernel));
+}
+
+// --- binding ---------------------------------------------------------------------------------------------------------
+
+std::map<uint64_t, uint32_t> places;  // of the kernels that were bound last, by stage and lanes
+uint32_t bindings = 0;
+constexpr uint64_t kOfStage = 100;
+
+// Runs copies of the driver's kernels.
+constexpr TrazoToolCallbacks kFollower = {
+    .kernelBuilt = {[](TrazoDevice, const TrazoKernelRecord* record, TrazoKernelAnswer* answer) DDI_CALL {
+        *answer = {record->code, record->size, record->stage * kOfStage + record->lanes};
+    }},
+    .kernelBound = [](TrazoDevice, uint32_t* kernel, uint64_t value, TrazoBuffer*)
+                       DDI_CALL { places[value] = *kernel; },
+    .bindingBegins = [](TrazoDevice) DDI_CALL { ++bindings; },
+};
+
+void FollowKernels() {
+    constexpr uint64_t kPixels = 4 * kOfStage, kComputes = 5 * kOfStage;
+    TrazoDriverInterface services{};
+    ASSERT_EQ(host::DriverModule().Find<PfnTrazoInit>(kTrazoInit)(&kFollower, &services, nullptr), TrazoResult::Done);
+    OpenedDevice opened;
+    Drawing drawing(opened.device, 1, 1);
+    drawing.SetShaders(kPassPosition, kWhitePixels);
+    drawing.SetRectangle(-1, 1, 1, -1);
+    opened.device.Draw(6, 0);
+    const PlacedProgram& pixels = *opened.core.shaders.At(Stage::Pixel).program;
+    for (uint32_t width = 0; width < 3; ++width)
+        EXPECT_EQ(places[kPixels + (8u << width)], AddressOf(*pixels.memory, pixels.offsets[width])) << width;
+    EXPECT_EQ(drawing.Picture(), Pixels(1, ~0u));
+
+    bindings = 0;
+    opened.device.CsSetShader(opened.device.Create(ShaderFromText(kShaderOfStage[5])));
+    opened.device.Dispatch(1, 1, 1);
+    opened.device.Flush(0, 0);
+    EXPECT_NE(bindings, 0u);
+    EXPECT_TRUE(places.upper_bound(kComputes) != places.end());
+}
+
+TEST(SUITE(ToolKernels), AreFollowedWhereTheyLie) {
+    EXPECT_TRUE(InAnotherProcess([] { return FollowKernels(), !testing::Test::HasFailure(); }));
 }
 
 }  // namespace

@@ -13,7 +13,7 @@ inline constexpr uint32_t kFirstUavIndex = 144;      // 64 unordered-access view
 inline constexpr uint32_t kFirstConstantBufferIndex = 208;
 inline constexpr uint32_t kImmediateConstantsIndex = 223;
 inline constexpr uint32_t kInterfaceDataIndex = 225;
-inline constexpr uint32_t kToolBufferIndex = 237;
+inline constexpr uint32_t kToolBufferIndex = 237;  // and two more, each for another kernel
 
 // Where a table may begin in its heap, and how it is named.
 inline constexpr uint32_t kTableReach = ByFamily(0x10000, 0x80000);

@@ -3,6 +3,7 @@
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/compute_call.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/device/tool_link.h"
 #include "driver/core/shaders/constant_watch.h"
 #include "driver/core/shaders/profiler_link.h"
 #include "driver/core/shaders/shader_object.h"
@@ -33,11 +34,12 @@ bool BindProgram(Device& device, PlacedProgram* chosen, const ClassInstances* in
     compute.program = nullptr;
     PlacedProgram* const program = TakeProgram(device, *compute.shader, chosen, compute.commands);
     if (!program) return true;
+    if (device.tool) device.tool->BeforeBinding();
     if (!BeginComputeCall(device, ProgramDataNeed(program))) return false;
     if (device.tool) {
         constexpr uint32_t kKernelAt = 0;
         SetTableEntry(device, Stage::Compute, kToolBufferIndex,
-                      PutToolBuffer(device, *program, compute.commands.descriptor[kKernelAt]));
+                      PutToolBuffer(device, program->toolValues[0], compute.commands.descriptor[kKernelAt]));
     }
     SetTableEntry(device, Stage::Compute, kImmediateConstantsIndex, PutImmediateConstants(device, program));
     SetTableEntry(device, Stage::Compute, kInterfaceDataIndex,

@@ -22,6 +22,6 @@ void FitDomain(const Device&, const CompiledProgram&, VariantWish&) {}
 
 }  // namespace
 
-const StageParts kDomainParts = {kWithoutDomain, 1, 4, PrepareDomain, NoteDomain, FitDomain, ThreadsOf};
+const StageParts kDomainParts = {kWithoutDomain, 4, KernelAt<1, 9>, PrepareDomain, NoteDomain, FitDomain, ThreadsOf};
 
 }  // namespace CORE

@@ -38,7 +38,8 @@ constexpr uint32_t kTopologyDword = 6;
 
 }  // namespace
 
-const StageParts kGeometryParts = {kWithoutGeometry, 1, 4, PrepareGeometry, NoteGeometry, FitGeometry, ThreadsOf};
+const StageParts kGeometryParts = {kWithoutGeometry, 4,           KernelAt<1>, PrepareGeometry,
+                                   NoteGeometry,     FitGeometry, ThreadsOf};
 
 bool FitRectangles(const Device& device, PlacedProgram& program) {
     const auto& geometry = program.As<CompiledGeometryProgram>();

@@ -38,7 +38,7 @@ void FitHull(const Device& device, const CompiledProgram&, VariantWish& wish) {
 
 }  // namespace
 
-const StageParts kHullParts = {kWithoutHull, 3, 5, PrepareHull, NoteHull, FitHull, ThreadsOf};
+const StageParts kHullParts = {kWithoutHull, 5, KernelAt<3>, PrepareHull, NoteHull, FitHull, ThreadsOf};
 
 bool RepeatsHullStage(const Device& device) {
     return device.shaders.Has(Stage::Hull) && device.info.Has(adapter_info::kForgetsHullStage);

@@ -19,14 +19,24 @@ uint32_t LastPixelThread(const Device& device, const CompiledProgram& program) {
 }
 
 // A single kernel comes first. Of several, 8 lanes come first, then 32, then 16.
+uint32_t PlaceOf(uint32_t width, uint32_t widths) {
+    constexpr std::array<uint8_t, 3> kPlaces = {0, 2, 1};
+    return std::has_single_bit(widths) ? 0 : kPlaces[width];
+}
+
 std::array<PixelKernel, 3> KernelsOf(const PlacedProgram& placed, uint32_t widths, uint32_t entry) {
-    constexpr std::array<uint8_t, 3> kPlaces = {0, 2, 1};  // by width
     std::array<PixelKernel, 3> kernels{};
-    for (size_t width = 0; width < kPlaces.size(); ++width)
+    for (uint32_t width = 0; width < kernels.size(); ++width)
         if (widths >> width & 1)
-            kernels[std::has_single_bit(widths) ? 0 : kPlaces[width]] = {
-                AddressOf(*placed.memory, placed.offsets[width] + entry), placed.compiled->kernels[width].grfStart};
+            kernels[PlaceOf(width, widths)] = {AddressOf(*placed.memory, placed.offsets[width] + entry),
+                                               placed.compiled->kernels[width].grfStart};
     return kernels;
+}
+
+uint32_t PixelKernelAt(const PlacedProgram& placed, uint32_t width) {
+    constexpr std::array<uint32_t, 3> kDwords = {1, 8, 10};
+    const uint32_t widths = KernelWidths(*placed.compiled) & placed.widths;
+    return widths >> width & 1 ? kDwords[PlaceOf(width, widths)] : 0;
 }
 
 bool EntersLate(const Device& device) {
@@ -162,6 +172,6 @@ bool PixelsNeedConstants(const Device& device) {
     return kFamily == Family::Kin9 && device.info.Has(adapter_info::kNoEmptyPixelConstants);
 }
 
-const StageParts kPixelParts = {kWithoutPixel, 1, 4, PreparePixel, NotePixel, FitPixel, Threads};
+const StageParts kPixelParts = {kWithoutPixel, 4, PixelKernelAt, PreparePixel, NotePixel, FitPixel, Threads};
 
 }  // namespace CORE

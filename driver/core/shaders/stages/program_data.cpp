@@ -41,9 +41,8 @@ uint32_t PutInterfaceData(Device& device, Stage stage, const PlacedProgram* prog
     return AllocSurfaceState(device, surface);
 }
 
-uint32_t PutToolBuffer(Device& device, const PlacedProgram& program, uint32_t& kernel) {
-    if (!device.tool || !program.toolValue) return 0;
-    GpuAllocation* const buffer = device.tool->KernelBound(program.toolValue, kernel);
+uint32_t PutToolBuffer(Device& device, uint64_t value, uint32_t& kernel) {
+    GpuAllocation* const buffer = value ? device.tool->KernelBound(value, kernel) : nullptr;
     if (!buffer) return 0;
     SurfaceState surface = DataBuffer(static_cast<uint32_t>(buffer->surfaceSize), MemoryControl(device, *buffer));
     RelocateSurfaceState(device, surface, *buffer, 0, true);

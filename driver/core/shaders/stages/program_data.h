@@ -3,6 +3,7 @@
 #pragma once
 
 #include "driver/core/cmdbuf/space.h"
+#include "driver/core/hardware/commands/bindings.h"
 #include "driver/core/shaders/placed_program.h"
 
 namespace CORE {
@@ -15,7 +16,7 @@ struct ClassInstances {
 };
 
 // Room for all of it. Null: no program.
-inline constexpr uint32_t kProgramSurfaceBytes = 5 * sizeof(SurfaceState);  // with their alignment
+inline constexpr uint32_t kProgramSurfaceBytes = 7 * sizeof(SurfaceState);  // with their alignment
 SpaceNeed ProgramDataNeed(const PlacedProgram* program);
 
 // The program's own constants, as far as they don't stand in its code.
@@ -23,9 +24,13 @@ uint32_t PutImmediateConstants(Device& device, PlacedProgram* program);
 
 uint32_t PutInterfaceData(Device& device, Stage stage, const PlacedProgram* program, const ClassInstances& instances);
 
-// A tool that has put kernels of its own in the place of the driver's may choose again whenever they are bound, and
-// give them a buffer. `kernel` is the dword that leads there.
-uint32_t PutToolBuffer(Device& device, const PlacedProgram& program, uint32_t& kernel);
+// A tool that has put a kernel of its own in the place of the driver's may choose again whenever that is bound, and
+// give it a buffer. It knows the kernel by a value; 0: it has left the driver's. `kernel` is the dword that leads
+// there.
+uint32_t PutToolBuffer(Device& device, uint64_t value, uint32_t& kernel);
+constexpr uint32_t ToolBufferIndex(Stage stage, uint32_t kernel) {
+    return kToolBufferIndex + (stage == Stage::Domain ? 1 - kernel : kernel);
+}
 
 // For whoever looks into a hang: where the kernels lie that were ever bound.
 void LogKernels(Device& device, Stage stage, PlacedProgram& program);

@@ -56,14 +56,20 @@ void BindSystemRoutine(Device& device) {
                  [&](Stage stage) { SetTableEntry(device, stage, kNullTargetIndex, offset); });
 }
 
+[[gnu::noinline]] void BindToolKernels(Device& device, Stage stage, PlacedProgram& program) {
+    for (uint32_t kernel = 0; kernel < program.toolValues.size(); ++kernel)
+        if (const uint32_t place = PartsOf(stage).kernelAt(program, kernel))
+            SetTableEntry(device, stage, ToolBufferIndex(stage, kernel),
+                          PutToolBuffer(device, program.toolValues[kernel], program.commands.dwords[place]));
+}
+
 // What a program finds in its table beside what the application has bound, and how much of that it reaches. Nobody
 // needs the rest.
 [[gnu::always_inline]] inline void BindData(Device& device, Stage stage, PlacedProgram& program,
                                             const ClassInstances* instances) {
     constexpr TableBlocks kSystemRoutine = 1u << kNullTargetIndex / 16;
-    if (device.tool)
-        SetTableEntry(device, stage, kToolBufferIndex,
-                      PutToolBuffer(device, program, program.commands.dwords[PartsOf(stage).kernelAt]));
+    if (device.tool) [[unlikely]]
+        BindToolKernels(device, stage, program);
     const BindingTable& table = device.bindings.At(stage).table;
     if (!program.compiled->immediateConstants.empty() || table[kImmediateConstantsIndex])
         SetTableEntry(device, stage, kImmediateConstantsIndex, PutImmediateConstants(device, &program));

@@ -46,7 +46,10 @@ inline VariantWish WishFor(std::span<const KnownConstant> constants) {
 
 struct StageParts {
     std::span<const uint32_t> unbound;  // the commands of a stage that is off; a program's are as many
-    uint32_t kernelAt, scratchAt;       // which two of their dwords say where the kernel and its scratch memory lie
+    uint32_t scratchAt;                 // which of their dwords says where the scratch memory lies
+
+    // And which of them where a kernel does; 0 for one that doesn't run.
+    uint32_t (*kernelAt)(const PlacedProgram& program, uint32_t kernel);
 
     // For PrepareCommands, on any thread.
     void (*prepare)(const Device& device, const PlacedProgram& program, CommandWriter commands);
@@ -84,6 +87,11 @@ inline constexpr uint32_t kStreamOutputBytes =
 void WriteStreamOutput(Device& device, const ShaderObject* shader);
 
 // --- what the stages before the rasterizer have in common ----------------------------------------------------------
+
+template <uint32_t first, uint32_t second = 0>
+uint32_t KernelAt(const PlacedProgram&, uint32_t kernel) {
+    return kernel < 2 ? std::array{first, second}[kernel] : 0;
+}
 
 StageProgram StageProgramOf(const Device& device, const PlacedProgram& program, const VertexInput& input);
 StageOutput StageOutputOf(const VertexOutput& output);

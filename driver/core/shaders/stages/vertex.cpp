@@ -58,6 +58,6 @@ void FitVertex(const Device& device, const CompiledProgram& program, VariantWish
 
 }  // namespace
 
-const StageParts kVertexParts = {kWithoutVertex, 1, 4, PrepareVertex, NoteVertex, FitVertex, ThreadsOf};
+const StageParts kVertexParts = {kWithoutVertex, 4, KernelAt<1>, PrepareVertex, NoteVertex, FitVertex, ThreadsOf};
 
 }  // namespace CORE
