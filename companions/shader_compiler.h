@@ -128,7 +128,8 @@ struct CompiledProgram {
     std::span<const PushedVector> pushed;
     uint32_t usedConstantBuffers = 0;  // slots, pushed ones included
     uint32_t usedSamplers = 0;
-    std::array<uint32_t, 4> usedViews{};  // shader resources, 128 slots
+    std::array<uint32_t, 4> usedViews{};      // shader resources, 128 slots
+    std::array<uint32_t, 4> comparedViews{};  // those of them whose texels are compared
     uint64_t usedUavs = 0;
     bool accessesUavs = false;
     bool writesUavs = false;

@@ -83,6 +83,7 @@ inline constexpr AdapterBit kPeriodicStall{1052, 27};  // every 32 primitives
 // For single applications. The driver sets these too, by the names of processes.
 inline constexpr AdapterBit kMoveBusyConstants{1088, 0};  // before the CPU adds to them
 inline constexpr AdapterBit kNoExtraThreads{1088, 2};
+inline constexpr AdapterBit kReadsComparedAsDepth{1088, 4};   // graphics stages: texels that are something else
 inline constexpr AdapterBit kNearestIntegerSamples{1088, 8};  // in compute shaders
 inline constexpr AdapterBit kForceShaderDoubles{1088, 24};
 inline constexpr AdapterBit kShadesHiddenByAlpha{1088, 25};   // Kin9: pixels, although blending won't show them
@@ -137,7 +138,6 @@ inline constexpr AdapterBit kClearsBlocksToZeroOrOne{kMoreFreeFlags, 5};   // in
 inline constexpr AdapterBit kClearsSamplesToZeroOrOne{kMoreFreeFlags, 6};  // the same, of multisampled targets
 inline constexpr AdapterBit kBlendsWithoutTargets{kMoreFreeFlags, 7};      // pixels that write to views alone
 inline constexpr AdapterBit kResendsDepthRange{kMoreFreeFlags, 8};         // with tests of stencil alone
-inline constexpr AdapterBit kResendsViews{kMoreFreeFlags, 9};              // with each program that reads any
 inline constexpr AdapterBit kEntersPixelsLate{kMoreFreeFlags, 10};         // Kin9: their kernels have a second entry
 inline constexpr AdapterBit kStallsToMeasure{kMoreFreeFlags, 11};          // times, and samples that pass
 inline constexpr AdapterBit kStallsDepthForTimes{kMoreFreeFlags, 12};

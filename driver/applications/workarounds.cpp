@@ -38,7 +38,7 @@ struct WorkaroundRow {
 constexpr WorkaroundRow kWorkarounds[] = {
     {"WaAvoidStcPMAStall", kOptimisesStencil, kKin9, {"AowPF", "bf1", "bfv", "bfvTrial", "IronHarvest", "Portia", "imperator", "Thrones", "Tropico6-Win64-Shipping", "Tropico6-Win64-Test", "Tropico6", "sekiro", "TheOccupation-Win64-Shipping", "TheOccupation", "Anthem", "Astro-Win64-Shipping", "TCF", "Risk of Rain 2", "TotallyAccurateBattleSimulator", "F1_2019", "Shenmue3-Win64-Shipping", "Shenmue3-Win64-Test", "Shenmue3", "TSCGame-Win64-Shipping"}},
     {"WaAliasConstantBufferNoOverwriteForBatman", kMoveBusyConstants, kAll, {"Batman_win8", "MassEffectAndromeda"}},
-    {"WaCheckResourceFormatForSampleWithComparison", {1088, 4}, kAll, {"NFS14_x86", "NFS14", "imperator"}},
+    {"WaCheckResourceFormatForSampleWithComparison", kReadsComparedAsDepth, kAll, {"NFS14_x86", "NFS14", "imperator"}},
     {"WaCheckSamplerForAssassinsCreedSyndicate", kNearestIntegerSamples, kAll, {"acs"}},
     {"WaDisableBlendSrcAlphaPSNOS", kShadesHiddenByAlpha, kAll, {"imperator"}},
     {"WaDisableReassocForFMul", {1088, 18}, kAll, {"superposition", "superposition_cli"}},

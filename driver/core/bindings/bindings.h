@@ -35,6 +35,8 @@ struct SamplerSlot {
     bool isBound = false;
 };
 
+using ViewSlots = std::array<uint32_t, kResourceSlots / 32>;  // one bit each
+
 struct StageBindings {
     D3D10DDI_HSHADER shader;         // as the application has set it, whatever draws have made of it since,
     bool hasClassInstances = false;  // and whether with class instances, which only the runtime keeps
@@ -52,6 +54,8 @@ struct StageBindings {
 
     std::array<SamplerSlot, kSamplerSlots> samplers;
     uint32_t boundSamplers = 0;      // slots
+    ViewSlots comparedViews{};       // on adapters that have to read them as depth
+    bool watchesViews = false;       // as they are bound, for these two
     KnownBindings* known = nullptr;  // not null: wants to see samplers and views, since programs are chosen for them
 };
 

@@ -4,6 +4,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/formats/format_table.h"
+#include "driver/core/resources/surfaces/surface_state_template.h"
 #include "driver/core/resources/views/surface_states.h"
 #include "driver/core/shaders/stages/bound_compute.h"
 #include "driver/core/shaders/stages/known_bindings.h"
@@ -25,8 +26,7 @@ void PrepareToRead(Device& device, Views views, StateMask group) {
     }
 }
 
-uint32_t PutSurfaceState(Device& device, ShaderResourceView& view) {
-    const SurfaceState& state = RelocateView(device, view, false);
+uint32_t PutSurfaceState(Device& device, ShaderResourceView& view, const SurfaceState& state) {
     view.surfaceAddress = 0;  // the state may say more than that of a plain one
     FlushWrites(device, *view.memory);
     TrackSurfaceFormatChange(device, *ResourceFrom(view.hResource), state.Format());
@@ -82,7 +82,8 @@ template <Stage stage>
     if (!MakeRoomToBind(device, group, SurfacesNeed(views.size()))) return;
     for (uint32_t i = 0; i < views.size(); ++i) {
         auto* const view = LivingView<ShaderResourceView>(views[i]);
-        SetTableEntry(device, stage, kFirstResourceIndex + firstSlot + i, view ? PutSurfaceState(device, *view) : 0);
+        SetTableEntry(device, stage, kFirstResourceIndex + firstSlot + i,
+                      view ? PutSurfaceState(device, *view, RelocateView(device, *view, false)) : 0);
     }
     device.marks.Sent(group);
 }
@@ -96,6 +97,39 @@ void SetShaderResources(Device& device, uint32_t firstSlot, Views views) {
     NoteTable(device, stage);
     if (bound < views.size()) return BindAny<stage>(device, firstSlot + bound, views.subspan(bound));
     device.marks.Sent(group);
+}
+
+// Samplers compare nothing but depth, whatever an application binds. What is too small for it, or in blocks, has to
+// stay as it is.
+bool IsReadAsDepth(const ShaderResourceView* view) {
+    if (!view || view->format == DXGI_FORMAT_R32_FLOAT) return false;
+    const FormatInfo& format = FormatOf(view->format);
+    return !format.hasDepth && format.elementBytes >= sizeof(float) && !format.IsBlockCompressed();
+}
+
+void BindAsDepth(Device& device, Stage stage, uint32_t firstSlot, Views views) {
+    const StateGroup group = TraitsOf(stage).resources;
+    const ViewSlots& compared = device.bindings.At(stage).comparedViews;
+    for (uint32_t slot = firstSlot; slot < firstSlot + views.size(); ++slot) {
+        auto* const view = LivingView<ShaderResourceView>(views[slot - firstSlot]);
+        if (!(compared[slot / 32] >> slot % 32 & 1) || !IsReadAsDepth(view)) continue;
+        if (LeaveToDraw(device, group) || Failed(SettleMemory(device, *ResourceFrom(view->hResource))) ||
+            !MakeRoomToBind(device, group, SurfacesNeed(1)))
+            return;
+        SurfaceState state = RelocateView(device, *view, false);
+        SetSurfaceFormat(device, state, SurfaceFormat::R24_UNORM_X8);
+        state.Set<surface::kAuxiliaryMode>(AuxiliaryMode::None);
+        SetTableEntry(device, stage, kFirstResourceIndex + slot, PutSurfaceState(device, *view, state));
+    }
+}
+
+// Once the views are bound.
+[[gnu::noinline]] void ShowViews(Device& device, Stage stage, uint32_t firstSlot, Views views) {
+    StageBindings& bindings = device.bindings.At(stage);
+    const bool compares = bindings.comparedViews != ViewSlots();
+    if (compares) BindAsDepth(device, stage, firstSlot, views);
+    if (bindings.known) NoteViews(device, stage, firstSlot, views);
+    bindings.watchesViews = compares || bindings.known;
 }
 
 bool HasIntegers(const ShaderResourceView* view) {
@@ -125,8 +159,8 @@ void SetComputeResources(Device& device, uint32_t firstSlot, Views views) {
         Device& device = DeviceFrom(hDevice);                                                      \
         const Views views = WithinSlots(startSlot, count, phViews, kResourceSlots);                \
         SetShaderResources<stage>(device, startSlot, views);                                       \
-        if (device.bindings.At(stage).known) [[unlikely]]                                          \
-            NoteViews(device, stage, startSlot, views);                                            \
+        if (device.bindings.At(stage).watchesViews) [[unlikely]]                                   \
+            ShowViews(device, stage, startSlot, views);                                            \
     }
 GRAPHICS_STAGES(SET_SHADER_RESOURCES)
 

@@ -217,6 +217,7 @@ void Compilation::DescribeAll(CompiledProgram& program) {
     program.usedConstantBuffers = used_.constantBuffers;
     program.usedSamplers = used_.samplers;
     program.usedViews = used_.views;
+    program.comparedViews = used_.comparedViews;
     program.usedUavs = used_.uavs;
     program.accessesUavs = used_.accessesUavs;
     program.writesUavs = used_.writesUavs;

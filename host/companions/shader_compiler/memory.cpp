@@ -67,6 +67,17 @@ constexpr AtomicRow kAtomics[] = {
     {Opcode::ImmAtomicExch, Opcode::ImmAtomicExch, isa::Op::AtomicExchange},
 };
 
+void AddSlot(std::array<uint32_t, 4>& slots, const RegisterIndex& index) {
+    if (index.isRelative)
+        slots.fill(~0u);
+    else
+        slots[index.base / 32] |= 1u << index.base % 32;
+}
+
+bool Compares(isa::Op op) {
+    return op == isa::Op::SampleCompare || op == isa::Op::SampleCompareLevelZero || op == isa::Op::GatherCompare;
+}
+
 }  // namespace
 
 const Memory& Translator::MemoryOf(const TokenOperand& operand) const {
@@ -94,10 +105,7 @@ isa::Surface Translator::SurfaceOf(const TokenOperand& operand) {
     const RegisterIndex& index = operand.Last();
     if (operand.type == OperandType::Resource) {
         surface.entry = IndexOf(index, kViewEntry);
-        if (index.isRelative)
-            used_.views.fill(~0u);
-        else
-            used_.views[index.base / 32] |= 1u << index.base % 32;
+        AddSlot(used_.views, index);
     } else if (operand.type == OperandType::Uav) {
         surface.entry = IndexOf(index, kUavEntry);
         used_.uavs |= index.isRelative ? ~uint64_t{0} : uint64_t{1} << index.base;
@@ -138,6 +146,7 @@ bool Translator::TranslateTexture(const Statement& statement) {
 
     instruction.from[0] = Source(operands[next++], isa::Type::Float);
     if (row->hasOffset) instruction.from[1] = Source(operands[next++], isa::Type::Int);
+    if (Compares(row->op)) AddSlot(used_.comparedViews, operands[next].Last());
     instruction.surface = SurfaceOf(operands[next++]);
     if (row->hasSampler) {
         const TokenOperand& sampler = operands[next++];

@@ -32,7 +32,7 @@ struct Plan {
 // What the shader turned out to use.
 struct Usage {
     uint32_t constantBuffers = 0, samplers = 0;
-    std::array<uint32_t, 4> views{};
+    std::array<uint32_t, 4> views{}, comparedViews{};
     uint64_t uavs = 0;
     bool accessesUavs = false, writesUavs = false;
     bool discards = false, usesBarrier = false, pullsAttributes = false;

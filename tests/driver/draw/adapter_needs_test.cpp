@@ -34,25 +34,15 @@ void WriteViewsAlone(Drawing& on) {
     on.device.Draw(6, 0);
 }
 
-// Twice with the same texture, and another shader or another view of it.
-void SampleTwice(Drawing& on, bool inOtherFormat) {
+void SampleInTwoFormats(Drawing& on) {
     const auto texture = on.device.Create(
         host::Texture{.width = 8, .height = 8, .format = DXGI_FORMAT_R8G8B8A8_TYPELESS, .bind = kSampled});
-    std::string text(kTexelsOfTexture);  // longer each time, as equal shaders are one
+    on.SetShaders(kPassPosition, kTexelsOfTexture);
     for (const DXGI_FORMAT format : {DXGI_FORMAT_R8G8B8A8_UNORM, DXGI_FORMAT_R8G8B8A8_UNORM_SRGB}) {
-        if (inOtherFormat || format == DXGI_FORMAT_R8G8B8A8_UNORM) {
-            const auto view = on.device.Create(host::ShaderResourceView{.resource = texture, .format = format});
-            on.device.PsSetShaderResources(0, 1, &view);
-        }
-        on.SetShaders(kPassPosition, text += "ret\n");
+        const auto view = on.device.Create(host::ShaderResourceView{.resource = texture, .format = format});
+        on.device.PsSetShaderResources(0, 1, &view);
         on.device.Draw(6, 0);
     }
-}
-void SampleWithTwoShaders(Drawing& on) {
-    SampleTwice(on, false);
-}
-void SampleInTwoFormats(Drawing& on) {
-    SampleTwice(on, true);
 }
 
 void MakeFewVertices(Drawing& on) {
@@ -118,7 +108,6 @@ TEST_P(AdapterNeeds, AreMet) {
         {kEntersPixelsLate, DrawAgain, "kills pixels", 1, true},
         {kBlendsWithoutTargets, WriteViewsAlone, "writable target", 1},
         {kResendsDepthRange, TestStencilAlone, "3DSTATE_VIEWPORT_STATE_POINTERS_CC", 1},
-        {kResendsViews, SampleWithTwoShaders, "index = 16", 1},
         {kFormatChangeInvalidates, SampleInTwoFormats, "texture invalidate", 1},
         {kResendsSmallVertexEntries, MakeFewVertices, "3DSTATE_URB_GS", 1, true},
         {kPreemptAfterCompute, Compute, "MI_ARB_CHECK", 3, true},
@@ -133,6 +122,50 @@ TEST_P(AdapterNeeds, AreMet) {
         info.Set(need);
         const bool isMet = !onlyKin9 || GetParam() == Family::Kin9;
         EXPECT_GE(CountIn(info, work, command), usual + (isMet ? more : 0));
+    }
+}
+
+// A picture is one for shaders that don't compare it, whichever comes first.
+TEST_P(AdapterNeeds, OnlyDepthIsCompared) {
+    constexpr std::string_view kCompares = R"(
+        ps_5_0
+        dcl_sampler s0, mode_comparison
+        dcl_resource_texture2d (float,float,float,float) t0
+        dcl_output o0.xyzw
+        dcl_temps 1
+        sample_c_lz r0.x, l(0.5, 0.5, 0.0, 0.0), t0.xxxx, s0, l(0.5)
+        mov o0, r0.xxxx
+        ret
+    )";
+    constexpr uint32_t kBlue = 0x00FF0000;  // no red, and as depth nearly 1
+    const D3D10_DDIARG_SUBRESOURCE_UP contents{&kBlue, sizeof kBlue};
+    for (const bool readsAsDepth : {false, true}) {
+        AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+        if (readsAsDepth) info.Set(kReadsComparedAsDepth);
+        host::Adapter adapter(info);
+        host::Device device(adapter);
+        Drawing drawing(device, 1, 1);
+        drawing.SetRectangle(-1, 1, 1, -1);
+        const auto drawnBy = [&](std::string_view shader) {
+            drawing.SetShaders(kPassPosition, shader);
+            device.Draw(6, 0);
+            return drawing.Picture().at(0);
+        };
+        D3D10_DDI_SAMPLER_DESC isLess = host::kDefaultSampler;
+        isLess.Filter = 1 << 7;
+        isLess.ComparisonFunc = D3D10_DDI_COMPARISON_LESS;
+        const auto sampler = device.Create(isLess);
+        device.PsSetSamplers(0, 1, &sampler);
+        const auto blue = device.Create(host::ShaderResourceView{
+            device.Create(host::Texture{.width = 1, .height = 1, .bind = kSampled}, {&contents, 1})});
+        device.PsSetShaderResources(0, 1, &blue);
+        const uint32_t compared = readsAsDepth ? 0xFFFFFFFF : 0;
+        EXPECT_EQ(drawnBy(kCompares), compared);
+        device.PsSetShaderResources(0, 1, &blue);
+        device.Draw(6, 0);
+        EXPECT_EQ(drawing.Picture().at(0), compared);
+        EXPECT_EQ(drawnBy(kTexelsOfTexture), kBlue);
+        EXPECT_EQ(drawnBy(kCompares), compared);
     }
 }
 

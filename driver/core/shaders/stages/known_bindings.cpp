@@ -53,6 +53,7 @@ bool KnownBindings::AreNamed(const CompiledProgram& program) {
 void KnownBindings::Watch(Device& device) {
     StageBindings& bindings = device.bindings.At(shader_.stage);
     if (std::exchange(bindings.known, this) == this) return;
+    bindings.watchesViews = true;
     haveChanged_ = true;
     TakeSamplers(bindings);
     for (BoundView& one : views_) {

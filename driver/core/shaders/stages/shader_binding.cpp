@@ -104,13 +104,14 @@ void BindSystemRoutine(Device& device) {
     device.marks.cbRangesDirty |= MaskOf(stage);
 }
 
-// Some adapters forget them.
-void SendViewsAgain(Device& device, Stage stage, const PlacedProgram* program) {
-    if (!device.info.Has(adapter_info::kResendsViews) || !program) return;
-    const bool readsAny = program->compiled->usedViews != std::array<uint32_t, 4>{};
-    if (!readsAny) return;
+// What is bound already may have to be read in another way.
+void SetComparedViews(Device& device, Stage stage, const PlacedProgram* program) {
+    if (!device.info.Has(adapter_info::kReadsComparedAsDepth)) return;
+    StageBindings& bindings = device.bindings.At(stage);
+    const ViewSlots compared = program ? program->compiled->comparedViews : ViewSlots();
+    if (std::exchange(bindings.comparedViews, compared) == compared) return;
+    bindings.watchesViews = true;
     device.marks.stateDirty |= AllOf(TraitsOf(stage).resources);
-    ++device.bindings.surfacePlace;  // where they lie already, they would not be sent
 }
 
 // --- a stage ---------------------------------------------------------------------------------------------------------
@@ -126,7 +127,7 @@ void SendViewsAgain(Device& device, Stage stage, const PlacedProgram* program) {
     if (sent.newPrograms & MaskOf(stage)) SetConstantsOf(device, stage, bound.program);
     sent.newPrograms &= ~MaskOf(stage);
     if (!bound.shader) sent.leftOut |= MaskOf(stage) & kInnerStages;
-    SendViewsAgain(device, stage, bound.program);
+    SetComparedViews(device, stage, bound.program);
     device.marks.stageDirty &= ~MaskOf(stage);
 }
 
