@@ -1,4 +1,5 @@
-// Frames as the application shows them. One that shows none has ended a frame when it asks for a flush.
+// Frames as the application shows them. One that shows none has ended a frame when it asks for a flush, or copies a
+// picture to where somebody else shows it.
 #pragma once
 
 #include <cstdint>

@@ -174,7 +174,8 @@ HRESULT Blt(const Record& record, const D3D10_DDI_RECT* sourceArea) {
 
     if (const HRESULT hr = RunBlt(device, target, source, record.Flags, record.Rotate); Failed(hr)) return hr;
     if (!(record.Flags & kBltPresent)) return S_OK;
-    if (const HRESULT hr = SubmitForPresent(device); Failed(hr)) ReportError(device, hr, ErrorSite::Present);
+    if (const HRESULT hr = SubmitForPresent(device, ShownBy::Copy); Failed(hr))
+        ReportError(device, hr, ErrorSite::Present);
     return S_OK;
 }
 

@@ -42,9 +42,9 @@ void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait) {
     SendEscape(device, 0, &notice, sizeof notice);
 }
 
-HRESULT SubmitForPresent(Device& device) {
+HRESULT SubmitForPresent(Device& device, ShownBy how) {
     if (device.recorder) device.recorder->ReleaseMemory();
-    if (device.frames.End(true)) EndProfiledFrame(device);
+    if (device.frames.End(how == ShownBy::Present)) EndProfiledFrame(device);
     device.modes.lasting.ChangeForGood([](LastingModes& modes) { modes.flipWaitArmed = true; });
     return FlushCommandBuffer(device);
 }

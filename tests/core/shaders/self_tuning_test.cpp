@@ -105,6 +105,13 @@ struct Game : OpenedDevice {
         device.Draw(6, 0);
         device.Update(numbers.buffer, std::vector<uint32_t>(1024).data());
         device.Dispatch(8, 1, 1);
+        // The copy for a window that somebody else shows belongs to the frame.
+        EXPECT_EQ(device.dxgi.Blt({.hDstResource = copy,
+                                   .DstRight = 8,
+                                   .DstBottom = 8,
+                                   .hSrcResource = chain.BackBuffer(),
+                                   .Flags = kBltPresent}),
+                  S_OK);
         EXPECT_EQ(chain.Present(), S_OK);
         device.kernel.RunGpu();
         EXPECT_EQ(device.Contents(numbers.buffer)[1023], 1023u);
@@ -121,6 +128,7 @@ struct Game : OpenedDevice {
 
     Drawing drawing{device, kSide, kSide};
     host::SwapChain chain{device, 8, 8};
+    const D3D10DDI_HRESOURCE copy = device.Create(host::Texture{.width = 8, .height = 8, .bind = kTarget});
     D3D10DDI_HSHADER longPixels, shortPixels, largeGroups;
     const RawBuffer numbers = CreateRaw(device, std::vector<uint32_t>(1024));
     D3D10DDI_HDEPTHSTENCILSTATE ifStencil;
