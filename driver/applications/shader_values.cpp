@@ -61,13 +61,16 @@ uint32_t ShaderValues::WidthOf(uint64_t shader) const {
 
 uint32_t ShaderValues::LeastSavingOf(uint32_t stage, uint64_t shader, uint32_t usual) const {
     const uint32_t ofStage = savings.ofStages[stage];
-    uint32_t ofOthers = ofStage < StageSettings::kOnlyOfShaders ? ofStage : usual;
-    for (const auto& [itsStage, itsShader, value] : savings.ofShaders) {
-        if (itsStage != stage) continue;
-        if (itsShader == shader) return value;
-        if (ofStage == StageSettings::kNone && value != StageSettings::kNone) ofOthers = StageSettings::kNone;
+    bool hasValue = ofStage != StageSettings::kNone;  // shaders may be named without any
+    const StageSettings::OfShader* named = nullptr;
+    for (const StageSettings::OfShader& one : savings.ofShaders) {
+        if (one.stage != stage) continue;
+        hasValue |= one.value != StageSettings::kNone;
+        if (one.shader == shader && !named) named = &one;
     }
-    return ofOthers;
+    if (!hasValue) return usual;
+    if (named) return named->value;
+    return ofStage == StageSettings::kOnlyOfShaders ? usual : ofStage;
 }
 
 uint32_t ShaderValues::CompilePriorityOf(uint64_t shader) {

@@ -30,7 +30,9 @@ TEST(ShaderValues, DependOnTheApplication) {
     EXPECT_EQ(fortnite.LeastSavingOf(kVertex, kListed, kUsual), kUsual);
     EXPECT_EQ(ValuesFor(App::Fortnite, 23).LeastSavingOf(kPixel, kListed, kUsual), kUsual);
 
-    StageSettings settings{.ofShaders = {{kPixel, 7, 1}}};
+    StageSettings settings{.ofShaders = {{kPixel, 7}}};
+    EXPECT_EQ(ValuesFor(App::None, 19, settings).LeastSavingOf(kPixel, 7, kUsual), kUsual) << "named without a value";
+    settings.ofShaders = {{kPixel, 7, 1}};
     EXPECT_EQ(ValuesFor(App::None, 19, settings).LeastSavingOf(kPixel, 8, kUsual), StageSettings::kNone);
     EXPECT_EQ(ValuesFor(App::None, 19, settings).LeastSavingOf(kVertex, 8, kUsual), kUsual);
     settings.ofStages = {StageSettings::kOnlyOfShaders, 9, 0, 0, 0, 0};

@@ -31,6 +31,11 @@ private:
     void* function_;
 };
 
+// How many bytes an answer asks for. A failure, which is negative, wants none.
+inline uint32_t BytesWanted(uint32_t answer) {
+    return static_cast<int32_t>(answer) < 0 ? 0 : answer;
+}
+
 template <size_t count>
 using HookTable = std::array<std::atomic<void*>, count>;
 

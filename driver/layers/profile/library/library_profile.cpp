@@ -69,9 +69,9 @@ std::unique_ptr<LibraryProfile> FindLibraryProfile(const AdapterInfo& info) {
 
     profileHooks.areRefused = false;
     std::move(library).Stay();  // calls may be on their way through its hooks at any time
-    const auto bytes = static_cast<int32_t>(AskLibrary(functions->pfnCalculateDeviceSize, nullptr, 0));
-    return std::unique_ptr<LibraryProfile>(new LibraryProfile{*functions, agreement->version, agreement->offer,
-                                                              RoundUp(static_cast<uint32_t>(std::max(bytes, 0)), 16u)});
+    const uint32_t bytes = BytesWanted(AskLibrary(functions->pfnCalculateDeviceSize, nullptr, 0));
+    return std::unique_ptr<LibraryProfile>(
+        new LibraryProfile{*functions, agreement->version, agreement->offer, RoundUp(bytes, 16u)});
 }
 
 ProfileParameters FetchParameters(const LibraryProfile& library, ProfileCategory category) {

@@ -21,6 +21,7 @@ struct ForEffects {
 struct CreatesForEffects : ForEffects {
     static void Call(const auto& next, const D3D11DDIARG_CREATERESOURCE* creation, D3D10DDI_HRESOURCE hResource,
                      RuntimeHandle hRTResource) {
+        if (!creation) return next(creation, hResource, hRTResource);
         D3D11DDIARG_CREATERESOURCE changed = *creation;
         const ProfileDevice& device = next.device;
         if (device.effects->Change(changed))

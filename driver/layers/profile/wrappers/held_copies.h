@@ -181,7 +181,8 @@ struct NotesShape : ForPasses {
 struct KeepsMemoryFromRuntime : ForPasses {
     static void Call(const auto& next, const D3D11DDIARG_CREATERESOURCE* creation, D3D10DDI_HRESOURCE hResource,
                      RuntimeHandle hRTResource) {
-        next(creation, hResource, ShapeOf(*creation) == TextureShape() ? hRTResource : nullptr);
+        const bool mayMove = creation && ShapeOf(*creation) != TextureShape();
+        next(creation, hResource, mayMove ? nullptr : hRTResource);
     }
 };
 

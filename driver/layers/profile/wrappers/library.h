@@ -43,7 +43,7 @@ struct TellsLibrary : FromLibrary {
 struct AddsRoomForLibrary : FromLibrary {
     static SIZE_T Call(const auto& next, auto... arguments) {
         const SIZE_T bytes = next(arguments...);
-        return bytes + Ask(next, arguments..., bytes);
+        return bytes + BytesWanted(Ask(next, arguments..., bytes));
     }
 };
 

@@ -30,7 +30,7 @@ inline uint32_t RoomForLibrary(const ProfileDevice& device, const auto* descript
                                                                     : PlaceOf(&Slots::pfnCalcPrivateResourceSize));
     constexpr uint32_t kReserved = 4;
     const uint32_t wanted = hook ? hook(device.hDevice, description, kLibraryPartAt + kReserved) : 0;
-    return RoundUp(kReserved + wanted, 16u);
+    return RoundUp(kReserved + BytesWanted(wanted), 16u);
 }
 
 // A resource without a block is of no use, and whoever creates it may not be the one who can destroy it: so the block

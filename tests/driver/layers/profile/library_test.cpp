@@ -32,6 +32,7 @@ protected:
     static std::vector<uint32_t> TakeSeen() { return std::exchange(seen, {}); }
 
     static constexpr Profile kWithLibrary{App::None, {Feature::ProfileLibrary}};
+    static constexpr uint32_t kFailure = 0xFFFFFFF0;  // as bytes it would end before it begins
     static inline uint32_t answer;
     static inline std::vector<uint32_t> seen;
 };
@@ -56,6 +57,8 @@ TEST_F(LibraryHooks, TakeCallsOverByTheLowByteOfTheirAnswers) {
     answer = 10;
     EXPECT_EQ(device.functions.pfnCalcPrivateQuerySize(device.hDevice, nullptr), 30);
     EXPECT_THAT(TakeSeen(), ElementsAre(WordOf(device.hDevice.pDrvPrivate), 0, 20));
+    answer = kFailure;
+    EXPECT_EQ(device.functions.pfnCalcPrivateQuerySize(device.hDevice, nullptr), 20);
 }
 
 TEST_F(LibraryHooks, OnlyWatchWhereATitleHasItsWay) {
@@ -145,15 +148,19 @@ TEST_F(LibraryHooks, AreToldOfTheDevicesFunctionsAndItsEnd) {
 TEST_F(LibraryHooks, HaveRoomBesideResources) {
     ProfiledDevice device(kWithLibrary);
     Install<D3D10DDI_HDEVICE, const void*, uint32_t>(profileHooks.device[DeviceSlot::CalcPrivateResourceSize + 3]);
-    answer = 13;
     const D3D11DDIARG_CREATERESOURCE creation{};
-    ObjectMemory<D3D10DDI_HRESOURCE> resource(device.functions.pfnCalcPrivateResourceSize(device.hDevice, &creation));
-    device.functions.pfnCreateResource(device.hDevice, &creation, resource, nullptr);
-    EXPECT_THAT(TakeSeen(), ElementsAre(WordOf(device.hDevice.pDrvPrivate), WordOf(&creation), 84));
-    const ResourceBlock* const block = BlockOf(device.Layer(), resource);
-    ASSERT_TRUE(block);
-    EXPECT_EQ(WordOf(block) % 16, 0);
-    device.functions.pfnDestroyResource(device.hDevice, resource);
+    for (const uint32_t each : {13u, kFailure}) {
+        answer = each;
+        const SIZE_T bytes = device.functions.pfnCalcPrivateResourceSize(device.hDevice, &creation);
+        ObjectMemory<D3D10DDI_HRESOURCE> resource(bytes);
+        device.functions.pfnCreateResource(device.hDevice, &creation, resource, nullptr);
+        EXPECT_THAT(TakeSeen(), ElementsAre(WordOf(device.hDevice.pDrvPrivate), WordOf(&creation), 84));
+        ResourceBlock* const block = BlockOf(device.Layer(), resource);
+        ASSERT_TRUE(block);
+        EXPECT_EQ(WordOf(block) % 16, 0);
+        *reinterpret_cast<uint32_t*>(reinterpret_cast<std::byte*>(block) + kLibraryPartAt) = 1;  // is always there
+        device.functions.pfnDestroyResource(device.hDevice, resource);
+    }
 }
 
 // One that takes the creation over may make nothing.

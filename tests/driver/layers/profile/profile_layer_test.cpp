@@ -4,6 +4,7 @@
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
+#include "tests/driver/postfx/shown_pictures.h"
 #include "tests/running_as.h"
 
 namespace {
@@ -40,6 +41,18 @@ TEST_P(ProfiledApplications, RunSideBySide) {
         }
     }
     EXPECT_EQ(game.device.CalcPrivateResourceSize(nullptr), 40);
+}
+
+// Whatever steps an application has: this one's look at textures, and effects at all surfaces.
+TEST_P(ProfiledApplications, AreToldWhatACreationLacks) {
+    AdapterInfo info = OfProduct18(GetParam());
+    const PostProcessed effects(info);
+    const RunningAs process("xcom2.exe");
+    host::Adapter adapter(info);
+    host::Device device(adapter);
+    std::vector<uintptr_t> memory(device.CalcPrivateResourceSize(nullptr));
+    device.CreateResource(nullptr, {memory.data()}, nullptr);
+    EXPECT_THAT(device.TakeErrors(), testing::ElementsAre(kErrNullArgument));
 }
 
 // The runtime calls the core's own function, so it needs the one that is there after the loss.
