@@ -97,13 +97,12 @@ platform::Module LoadPlugIn() {
     constexpr size_t kMostBytes = 8 << 20;
     const auto key = KeyOfMaker();
     const auto contents = Open(kDisplayPlugInFile).ReadAll(kMostBytes);
-    const auto metadata = Open(kDisplayPlugInSignature).ReadAll(sizeof(PlugInSignature));
+    PlugInSignature signature{};
+    size_t bytes = 0;
+    Open(kDisplayPlugInSignature).Read(0, std::as_writable_bytes(std::span(&signature, 1)), bytes);
     // What follows the signature's own bytes may be missing.
     constexpr size_t kLeastBytes = offsetof(PlugInSignature, signature) + sizeof(Key);
-    if (!key || !contents || !metadata || metadata->size() < kLeastBytes) return {};
-    PlugInSignature signature{};
-    std::memcpy(&signature, metadata->data(), metadata->size());
-    if (!IsSigned(*contents, signature, *key)) return {};
+    if (!key || !contents || bytes < kLeastBytes || !IsSigned(*contents, signature, *key)) return {};
     return platform::Module::Load(kDisplayPlugInFile, *contents);
 }
 

@@ -167,6 +167,7 @@ TEST_P(DisplayPlugIn, IsOnlyLoadedAsItsMakerSignedIt) {
     EXPECT_EQ(Frames(info).Shown(drawn), drawn) << "it throws";
     EXPECT_EQ(control.initializations, 0);
     control = {};
+    std::filesystem::resize_file(platform::NativePath(kDisplayPlugInSignature), 1000);  // more than is read of it
     {
         Frames frames(info);
         control.frame = 1;
