@@ -12,6 +12,9 @@ struct CoreInterface {
 // A copy flag of layers that know what comes next: nobody will read the source's texels again.
 inline constexpr UINT kCopyGivesSourceUp = 0x8000'0000;
 
+// Who finds contents that were kept elsewhere in their old place again.
+enum class GivenBackTo : uint8_t { Nobody, ThisDevice, Everybody };
+
 // What layers may ask of a core's device beside the runtime's tables. `memory` is what the runtime keeps for it.
 struct CoreServices {
     // No layer asks for these yet, up to isRequest.
@@ -43,9 +46,14 @@ struct CoreServices {
     // memory. Nobody else may be calling the device.
     uint32_t (*refilledBytes)(D3D10DDI_HRESOURCE hResource);
 
-    // Has a whole texture copied before either of the two is used again, whatever becomes of batches and predicates.
-    // False if that can't wait.
-    bool (*letCopyWait)(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc);
+    // For whoever is about to change a texture that isn't his: what it holds is copied to another one like it. Once it
+    // is given back, it is there again before the texture is next used, whatever becomes of batches and predicates.
+    bool (*keepContents)(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hTexture, D3D10DDI_HRESOURCE hPlace);
+    // False if the texture has them already, as after a refused batch that was to keep them.
+    bool (*giveContentsBack)(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hTexture, GivenBackTo whom);
+
+    // For work that makes no sense in part. While it lasts, no batch is submitted behind one that is refused.
+    void (*setSeries)(D3D10DDI_HDEVICE hDevice, bool lasts);
 };
 
 namespace kin9 {

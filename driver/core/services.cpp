@@ -102,14 +102,23 @@ uint32_t RefilledBytes(D3D10DDI_HRESOURCE hResource) {
     return buffer && buffer->ring.capacity != 0 && buffer->main.cpuAddress ? buffer->desc.ByteSize() : 0;
 }
 
-bool LetCopyWait(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc) {
+bool KeepContents(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hTexture, D3D10DDI_HRESOURCE hPlace) {
     Device& device = DeviceFrom(hDevice);
     ReplayRecordedCalls(device);
     try {
-        return LetCopyWait(device, *ResourceFrom(hDst), *ResourceFrom(hSrc));
+        return KeepContents(device, *ResourceFrom(hTexture), *ResourceFrom(hPlace));
     } catch (const std::bad_alloc&) {
         return false;
     }
+}
+bool GiveContentsBack(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hTexture, GivenBackTo whom) {
+    Device& device = DeviceFrom(hDevice);
+    ReplayRecordedCalls(device);
+    return GiveContentsBack(device, *ResourceFrom(hTexture), whom);
+}
+
+void SetSeries(D3D10DDI_HDEVICE hDevice, bool lasts) {
+    SetSeries(DeviceFrom(hDevice), lasts);
 }
 
 }  // namespace
@@ -127,7 +136,9 @@ const CoreServices kCoreServices = {
     .refusedBatches = RefusedBatches,
     .refill = Refill,
     .refilledBytes = RefilledBytes,
-    .letCopyWait = LetCopyWait,
+    .keepContents = KeepContents,
+    .giveContentsBack = GiveContentsBack,
+    .setSeries = SetSeries,
 };
 
 }  // namespace CORE

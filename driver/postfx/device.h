@@ -3,6 +3,7 @@
 // afterwards.
 #pragma once
 
+#include "driver/core/core_interface.h"
 #include "driver/layers/base/bound_state.h"
 
 #include <algorithm>
@@ -12,13 +13,10 @@
 
 namespace postfx {
 
-// Has a whole texture copied before either of the two is used again. False if that can't wait.
-using CopyLater = bool (*)(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, D3D10DDI_HRESOURCE hSrc);
-
 struct NextLayer {
     const D3D11DDI_DEVICEFUNCS& functions;  // alive: entries change
     const DXGI_DDI_BASE_FUNCTIONS& dxgiFunctions;
-    const CopyLater& copyLater;
+    const CoreServices& core;  // for a caller who has caught up
     D3D10DDI_HDEVICE hDevice;
     BoundState bound{};
     std::array<UINT, kDeviceFunctionCount> ends{};  // by the function that binds: behind the last slot that was bound
@@ -90,9 +88,9 @@ private:
 };
 
 struct Device : NextLayer {
-    Device(const D3D11DDI_DEVICEFUNCS& next, const DXGI_DDI_BASE_FUNCTIONS& nextDxgi, const CopyLater& copy,
+    Device(const D3D11DDI_DEVICEFUNCS& next, const DXGI_DDI_BASE_FUNCTIONS& nextDxgi, const CoreServices& services,
            D3D10DDI_HDEVICE handle)
-        : NextLayer{next, nextDxgi, copy, handle} {}
+        : NextLayer{next, nextDxgi, services, handle} {}
     Device(const Device&) = delete;
 
 #define DEVICE_FUNCTION(slot, name, ...) DeviceCall<slot, decltype(D3D11DDI_DEVICEFUNCS::pfn##name)> name{*this};

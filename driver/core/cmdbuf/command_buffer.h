@@ -57,6 +57,8 @@ struct CommandBuffer {
     uint32_t startStateEnd = 0;  // bytes of the stream that every batch begins with
     bool submittedOnce = false;
     uint32_t refusedBatches = 0;
+    bool isInSeries = false;
+    HRESULT seriesRefusal = S_OK;  // of a batch on which this one builds
 
     GpuAllocation markers;  // small values that batches write (Marker)
     GpuAllocation instructions;

@@ -121,7 +121,8 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
 
     RollCompilePriorities(device);
     EmitEndOfBatch(device);
-    HRESULT hr = Submit(device);
+    HRESULT hr = Failed(commands.seriesRefusal) ? commands.seriesRefusal : Submit(device);
+    if (commands.isInSeries) commands.seriesRefusal = hr;
     if (ProfilerLink* const profiler = ProfilerOf(device)) profiler->BatchEnded();
     ++commands.batchFence;
     commands.refusedBatches += Failed(hr);
@@ -136,6 +137,13 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
     if (Failed(hr)) device.bindings.DoubtConstants();
     ReleasePassedMemory(device);
     return hr;
+}
+
+void SetSeries(Device& device, bool lasts) {
+    CommandBuffer& commands = device.commands;
+    if (!lasts && Failed(commands.seriesRefusal)) FlushCommandBuffer(device);
+    commands.isInSeries = lasts;
+    commands.seriesRefusal = S_OK;
 }
 
 HRESULT FlushDevice(Device& device, FlushFlags flags) {

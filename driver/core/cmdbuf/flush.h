@@ -21,6 +21,9 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags = FlushFlags::Unless
 // The same for device functions, which report a failure.
 HRESULT FlushDevice(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
 
+// While a series lasts, each batch builds on those before it: once the kernel driver has refused one, none is submitted.
+void SetSeries(Device& device, bool lasts);
+
 // Makes the GPU wait for the paging that brings the memory of what is submitted next.
 HRESULT WaitForPaging(Device& device);
 

@@ -144,8 +144,8 @@ HRESULT CarryOutCopy(Device& device, Resource& resource) {
     waiting->state = Busy;
     const ScopedPredicationOff predicationOff(device);
     const HRESULT hr = CarryOut(device, *waiting);
-    waiting->state = Succeeded(hr) ? InBatch : Waiting;
-    if (waiting->IsUnseen() || (Succeeded(hr) && !IsInBatch(device, waiting->destination)))
+    const bool isLost = std::exchange(waiting->state, Succeeded(hr) ? InBatch : Waiting) == Lost;
+    if (isLost || waiting->IsUnseen() || (Succeeded(hr) && !IsInBatch(device, waiting->destination)))
         waiting->Forget();
     else if (Succeeded(hr))
         device.commands.journal.Note(*waiting);

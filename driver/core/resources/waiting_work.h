@@ -50,7 +50,9 @@ struct WaitingCopy final : BatchEffect {
 
     Copy copy;              // reports its failure, and then waits for the next use
     Resource& destination;  // all of it is replaced
-    enum class State : uint8_t { Waiting, Busy, InBatch } state{};
+    // Held: somebody else has the destination for a while. Lost: while it was busy, the source has lost its contents.
+    enum class State : uint8_t { Waiting, Busy, InBatch, Held, Lost } state{};
+    bool isSourceNew = false;  // the batch being written fills it
 
     // By the application, while the copy still needs them.
     std::array<std::unique_ptr<Resource>, 2> destroyed;
@@ -67,8 +69,18 @@ struct WaitingCopy final : BatchEffect {
     }
 
 private:
-    void Keep() override { Forget(); }
-    void TakeBack() override { state = State::Waiting; }
+    void Keep() override {
+        isSourceNew = false;
+        if (state == State::InBatch) Forget();
+    }
+    void TakeBack() override {
+        if (!isSourceNew)
+            state = State::Waiting;
+        else if (state == State::Busy)
+            state = State::Lost;
+        else
+            Forget();
+    }
 };
 
 }  // namespace CORE

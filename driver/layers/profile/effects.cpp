@@ -36,7 +36,7 @@ void DeviceEffects::AddInPlace(Arguments... arguments) {
 }
 
 DeviceEffects::DeviceEffects(const ProfileDevice& device, const Adapter& adapter)
-    : device_(device), next_(device.next, device.nextDxgi, device.core.letCopyWait, device.hDevice) {
+    : device_(device), next_(device.next, device.nextDxgi, device.core, device.hDevice) {
     const ApplicationSettings& settings = adapter.settings.application;
     const Profile& profile = device.profile;
     if (profile.Has(Feature::AntiAliasing)) AddInPlace<postfx::AntiAliasing>();
@@ -100,7 +100,6 @@ void DeviceEffects::Forget(D3D10DDI_HRESOURCE resource) {
 }
 
 void DeviceEffects::Rotate(std::span<const D3D10DDI_HRESOURCE> resources) {
-    const PredicateOff predicateOff(device_);
     drawn_.Rotate(resources);
     ForEach([&](postfx::Effect& effect) { effect.Rotate(resources); });
 }
@@ -115,7 +114,7 @@ void DeviceEffects::SkipOnce(D3D10DDI_HRESOURCE surface) {
 DeviceEffects::Turn::Turn(DeviceEffects& effects) : predicateOff_(effects.device_), effects_(effects) {
     effects.ForEachOpenQuery(&CountedQuery::Pause);
     effects.next_.CatchUp();
-    effects.refusedBefore_ = effects.device_.core.refusedBatches(effects.device_.hDevice);
+    effects.refusedBefore_ = effects.RefusedBatches();
     OwnErrors::TakeLast();
     effects.haveTurn_ = true;
 }
@@ -138,20 +137,22 @@ std::unique_ptr<CountedQuery> DeviceEffects::Accompany(D3D10DDI_QUERY kind, D3D1
     return query;
 }
 
-bool DeviceEffects::HasLostBatch() const {
-    return device_.core.refusedBatches(device_.hDevice) != refusedBefore_;
+uint32_t DeviceEffects::RefusedBatches() const {
+    return device_.core.refusedBatches(device_.hDevice);
 }
 
 // The batch that an effect found full may have held all that the application has drawn.
 void DeviceEffects::ReportLoss() const {
     const HRESULT hr = OwnErrors::TakeLast();
-    if (Failed(hr) && HasLostBatch()) device_.Report(hr);
+    if (Failed(hr) && RefusedBatches() != refusedBefore_) device_.Report(hr);
 }
 
 D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
     if (entry.isOff) return showing.surface;
     const OwnErrors errors;
     next_.haveErrorsCome = false;
+    const uint32_t refusedBefore = RefusedBatches();
+    device_.core.setSeries(device_.hDevice, true);
     atWork_ = entry.effect.get();
     D3D10DDI_HRESOURCE shown = showing.surface;
     try {
@@ -160,8 +161,9 @@ D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
         entry.isOff = true;
     }
     next_.CatchUp();
+    device_.core.setSeries(device_.hDevice, false);
     atWork_ = nullptr;
-    entry.isOff |= errors.HaveCome() && !HasLostBatch();
+    entry.isOff |= errors.HaveCome() && RefusedBatches() == refusedBefore;
     return next_.haveErrorsCome ? showing.surface : shown;
 }
 
@@ -177,13 +179,7 @@ void DeviceEffects::Turn::Process(D3D10DDI_HRESOURCE surface) {
 }
 
 void DeviceEffects::EndShowing(bool isFlipped) {
-    if (!drawn_.HaveChanged()) return;
-    const PredicateOff predicateOff(device_);
-    next_.CatchUp();
-    if (HasLostBatch())
-        drawn_.ForgetChanges();
-    else
-        isFlipped ? drawn_.LeaveToDisplay() : drawn_.GiveBack();
+    if (drawn_.HaveChanged()) drawn_.EndChanges(isFlipped);
 }
 
 void DeviceEffects::EndPresent(bool isFlipped) {

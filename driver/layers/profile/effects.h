@@ -31,6 +31,9 @@ public:
 
     void Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE resource);
     void Forget(D3D10DDI_HRESOURCE resource);
+
+    // Before and after resources change places.
+    void LeaveToDisplay(std::span<const D3D10DDI_HRESOURCE> resources) { drawn_.LeaveToDisplay(resources); }
     void Rotate(std::span<const D3D10DDI_HRESOURCE> resources);
 
     // Whether an effect works in the surface itself.
@@ -101,7 +104,7 @@ private:
     void AddInPlace(Arguments... arguments);
     void ForEach(auto work);
     D3D10DDI_HRESOURCE Run(Entry& entry, const postfx::Showing& showing);
-    bool HasLostBatch() const;
+    uint32_t RefusedBatches() const;
     void ReportLoss() const;
     void ForEachOpenQuery(void (CountedQuery::*work)());
     bool AddSamples(D3D11DDIARG_CREATERESOURCE& creation) const;

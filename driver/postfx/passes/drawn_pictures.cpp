@@ -19,49 +19,44 @@ void DrawnPictures::Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI
 bool DrawnPictures::Keep(D3D10DDI_HRESOURCE surface) {
     DrawnPicture* const picture = pictures_.Find(surface);
     if (!picture || picture->state == State::OnDisplay) return false;
-    if (picture->state == State::Changed) return true;
-    device_.ResourceCopy(picture->kept, surface);
     device_.CatchUp();
-    if (device_.haveErrorsCome) return false;
+    if (!device_.core.keepContents(device_.hDevice, surface, picture->kept)) return false;
     picture->state = State::Changed;
     picture->surface = surface;
     picture->EnterBefore(changed_);
     return true;
 }
 
-void DrawnPictures::GiveBack(DrawnPicture& picture) {
-    picture.state = State::Drawn;
-    device_.CatchUp();
-    if (!device_.copyLater(device_.hDevice, picture.surface, picture.kept))
-        device_.ResourceCopy(picture.surface, picture.kept);
+bool DrawnPictures::GiveBack(D3D10DDI_HRESOURCE surface, GivenBackTo whom) const {
+    return device_.core.giveContentsBack(device_.hDevice, surface, whom);
 }
 
-void DrawnPictures::EndChanges(auto end) {
+void DrawnPictures::EndChanges(bool areFlipped) {
+    device_.CatchUp();
     while (HaveChanged()) {
         auto& picture = static_cast<DrawnPicture&>(*changed_.next);
         picture.Leave();
-        end(picture);
+        GiveBack(picture.surface, areFlipped ? GivenBackTo::ThisDevice : GivenBackTo::Everybody);
+        picture.state = areFlipped ? State::Flipped : State::Drawn;
     }
 }
-void DrawnPictures::GiveBack() {
-    EndChanges([this](DrawnPicture& picture) { GiveBack(picture); });
-}
-void DrawnPictures::LeaveToDisplay() {
-    EndChanges([](DrawnPicture& picture) { picture.state = State::Flipped; });
-}
-void DrawnPictures::ForgetChanges() {
-    EndChanges([](DrawnPicture& picture) { picture.state = State::Drawn; });
+
+void DrawnPictures::LeaveToDisplay(std::span<const D3D10DDI_HRESOURCE> surfaces) {
+    for (const D3D10DDI_HRESOURCE surface : surfaces) {
+        DrawnPicture* const picture = pictures_.Find(surface);
+        if (!picture || picture->state != State::Flipped) continue;
+        device_.CatchUp();
+        picture->state = GiveBack(surface, GivenBackTo::Nobody) ? State::OnDisplay : State::Drawn;
+    }
 }
 
 void DrawnPictures::Rotate(std::span<const D3D10DDI_HRESOURCE> surfaces) {
-    for (const D3D10DDI_HRESOURCE surface : surfaces)
-        if (DrawnPicture* const picture = pictures_.Find(surface); picture && picture->state == State::Flipped)
-            picture->state = State::OnDisplay;
     pictures_.Rotate(surfaces);
     DrawnPicture* const next = surfaces.empty() ? nullptr : pictures_.Find(surfaces.front());
     if (!next || next->state != State::OnDisplay) return;
-    next->surface = surfaces.front();
-    GiveBack(*next);
+    device_.CatchUp();
+    GiveBack(surfaces.front(), GivenBackTo::Everybody);
+    next->state = State::Drawn;
 }
 
 D3D10DDI_HRESOURCE DrawnPictures::PlaceOf(D3D10DDI_HRESOURCE surface) {

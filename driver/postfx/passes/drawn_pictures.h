@@ -13,7 +13,8 @@ struct DrawnPicture : RingPlace {
     explicit DrawnPicture(Device& device) : objects(device) {}
     ~DrawnPicture() { Leave(); }
 
-    // What the surface holds. The application can't draw to one that is on the display.
+    // What the surface holds. The application draws on after a flip, unless its buffers change places: it can't reach
+    // the one that is on the display.
     enum class State : uint8_t { Drawn, Changed, Flipped, OnDisplay };
 
     State state = State::Drawn;
@@ -36,22 +37,19 @@ public:
     // has it, with all that was done to it.
     bool Keep(D3D10DDI_HRESOURCE surface);
 
-    // Then one of these has to follow: once others have copied the surfaces, once they were flipped, or when all that
-    // changed them was lost.
+    // Then this has to follow, once others have copied the surfaces, or once they were flipped.
     bool HaveChanged() const { return !changed_.IsAlone(); }
-    void GiveBack();
-    void LeaveToDisplay();
-    void ForgetChanges();
+    void EndChanges(bool areFlipped);
 
-    // The application's buffers have changed places: it draws to the first one next.
+    // The application's buffers change places: it draws to the first one next. Before and after.
+    void LeaveToDisplay(std::span<const D3D10DDI_HRESOURCE> surfaces);
     void Rotate(std::span<const D3D10DDI_HRESOURCE> surfaces);
 
     // Where to read what the application has drawn.
     D3D10DDI_HRESOURCE PlaceOf(D3D10DDI_HRESOURCE surface);
 
 private:
-    void GiveBack(DrawnPicture& picture);
-    void EndChanges(auto end);
+    bool GiveBack(D3D10DDI_HRESOURCE surface, GivenBackTo whom) const;
 
     Device& device_;
     Surfaces<DrawnPicture> pictures_;

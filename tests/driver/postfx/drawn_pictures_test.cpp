@@ -45,6 +45,11 @@ public:
 
     Texels Blit() { return Present(0); }
     Texels Flip() { return Present(kPresentFlip); }
+    // As of a covered window, whose buffers never change places.
+    Texels FlipInPlace() {
+        EXPECT_EQ(device_.dxgi.Present({.hSurfaceToPresent = chain_.BackBuffer(), .Flags = kPresentFlip}), S_OK);
+        return TakeShown();
+    }
     Texels CopyInParts() {
         const auto [halfWidth, halfHeight] = std::pair(INT{kWidth / 2}, INT{kHeight / 2});
         for (const INT x : {0, halfWidth})
@@ -76,6 +81,9 @@ public:
 private:
     Texels Present(UINT flags) {
         EXPECT_EQ(chain_.Present(flags), S_OK);
+        return TakeShown();
+    }
+    Texels TakeShown() {
         device_.kernel.RunGpu();
         return device_.Contents(device_.kernel.TakePresents().back());
     }
@@ -99,6 +107,7 @@ constexpr Way kWays[] = {
     {"blits", &Application::Blit},
     {"flips", &Application::Flip, 2},
     {"flips of three", &Application::Flip, 3},
+    {"flips in place", &Application::FlipInPlace},
     {"copies in parts", &Application::CopyInParts},
 };
 
@@ -114,8 +123,9 @@ TEST_P(DrawnPictures, StayAsTheyAreHoweverOftenTheyAreShown) {
             SCOPED_TRACE(std::string(effects.name) + ", by " + way.name);
             Application application(info, way.buffers);
             const Texels first = (application.*way.show)();
-            const bool isOnlyFiltered = effects.settings.antiAliasing + effects.settings.sharpens == 0;
-            EXPECT_EQ(first == application.Drawn(), isOnlyFiltered && way.buffers == 1);
+            const bool isChanged = effects.settings.antiAliasing + effects.settings.sharpens != 0;
+            const bool isFlip = way.show == &Application::Flip || way.show == &Application::FlipInPlace;
+            EXPECT_EQ(first != application.Drawn(), isChanged || isFlip);
             for (int times = 1; times < 20; ++times) ASSERT_EQ((application.*way.show)(), first) << times;
             application.ExpectDrawn();
         }
@@ -125,27 +135,32 @@ TEST_P(DrawnPictures, StayAsTheyAreHoweverOftenTheyAreShown) {
 // Whatever fails on the way to the display: the application hears of it where it has lost something.
 TEST_P(DrawnPictures, AreNeverLostInSilence) {
     constexpr host::PictureSettings kSettings[] = {{.antiAliasing = 1}, {.sharpens = 1, .percent = 50}};
+    constexpr uint64_t kMemory[] = {512 << 20, 1 << 16};  // batches end early where there is little
     for (const host::PictureSettings& settings : kSettings) {
         const host::ControlPanel panel(settings);
-        for (const uint64_t memory : {512 << 20, 1 << 16}) {  // batches end early where there is little
+        for (const uint64_t memory : kMemory) {
             AdapterInfo info = host::DefaultAdapterInfo(GetParam());
             info.Set(adapter_info::kLocalMemorySize, memory);
-            Texels second;
-            for (uint32_t nth = 0, unused = 0; unused == 0 && !HasFailure(); ++nth) {
-                SCOPED_TRACE(testing::Message() << "anti-aliasing " << settings.antiAliasing << ", memory " << memory
-                                                << ", call " << nth << " fails");
-                Application application(info, 1);
-                const Texels before = application.Drawn(), beforeShown = application.Blit();
-                application.Draw(2);
-                if (nth != 0) application.Kernel().FailAnyCall(nth, E_OUTOFMEMORY);
-                const Texels shown = application.Blit();
-                unused = application.Kernel().CancelFailures();
-                const bool isLost = !application.TakeErrors().empty();
-                if (nth == 0) second = shown;
-                const Texels found = application.FindBackBuffer();
-                EXPECT_TRUE(found == application.Drawn() || (isLost && found == before));
-                EXPECT_TRUE(shown == second || shown == application.Drawn() ||
-                            (isLost && (shown == before || shown == beforeShown)));
+            for (const Way& way : kWays) {
+                if (way.buffers > 1) continue;
+                const bool isWhole = way.show != &Application::CopyInParts;  // parts may come from several pictures
+                Texels second;
+                for (uint32_t nth = 0, unused = 0; unused == 0 && !HasFailure(); ++nth) {
+                    SCOPED_TRACE(testing::Message() << "anti-aliasing " << settings.antiAliasing << ", memory "
+                                                    << memory << ", " << way.name << ", call " << nth << " fails");
+                    Application application(info, 1);
+                    const Texels before = application.Drawn(), beforeShown = (application.*way.show)();
+                    application.Draw(2);
+                    if (nth != 0) application.Kernel().FailAnyCall(nth, E_OUTOFMEMORY);
+                    const Texels shown = (application.*way.show)();
+                    unused = application.Kernel().CancelFailures();
+                    const bool isLost = !application.TakeErrors().empty();
+                    if (nth == 0) second = shown;
+                    const Texels found = application.FindBackBuffer();
+                    EXPECT_TRUE(found == application.Drawn() || (isLost && found == before));
+                    EXPECT_TRUE(shown == second || shown == application.Drawn() ||
+                                (isLost && (shown == before || shown == beforeShown || !isWhole)));
+                }
             }
         }
     }

@@ -2,6 +2,7 @@
 // again.
 #pragma once
 
+#include "driver/core/core_interface.h"
 #include "driver/core/resources/resource.h"
 
 namespace CORE {
@@ -12,5 +13,9 @@ bool IsWorthWaiting(const Device& device, const Resource& to, const Resource& fr
 
 // False: the copy has to be made now. No predicate holds for it.
 bool LetCopyWait(Device& device, Resource& to, Resource& from);
+
+// For a layer that changes the texture (core_interface.h).
+bool KeepContents(Device& device, Resource& texture, Resource& place);
+bool GiveContentsBack(Device& device, Resource& texture, GivenBackTo whom);
 
 }  // namespace CORE

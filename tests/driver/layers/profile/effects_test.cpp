@@ -50,10 +50,12 @@ protected:
     }
 
     static constexpr std::string_view kWork[] = {"Dispatch",     "DispatchIndirect",   "Present",
-                                                 "ResourceCopy", "ResourceCopyRegion", "ResourceResolveSubresource"};
+                                                 "ResourceCopy", "ResourceCopyRegion", "ResourceResolveSubresource",
+                                                 "keepContents", "giveContentsBack"};
     // What was drawn is kept before, and given back.
-    const std::vector<std::string_view> processed = {"ResourceCopy", "Dispatch",         "Dispatch", "DispatchIndirect",
-                                                     "Dispatch",     "DispatchIndirect", "Present",  "ResourceCopy"};
+    const std::vector<std::string_view> processed = {"keepContents",     "Dispatch",        "Dispatch",
+                                                     "DispatchIndirect", "Dispatch",        "DispatchIndirect",
+                                                     "Present",          "giveContentsBack"};
     ProfiledDevice device{{App::None, {Feature::AntiAliasing}}};
     std::vector<std::string_view> atCreation;  // what the last one has asked of the next layer
 };

@@ -130,6 +130,14 @@ ProfiledDevice::ProfiledDevice(const Profile& profile, uint32_t interfaceVersion
                                       .p11UMCallbacks = &runtime};
     EXPECT_EQ(adapterFunctions.pfnCreateDevice({&adapter_}, &creation), S_OK);
     Layer().core.refusedBatches = [](D3D10DDI_HDEVICE) { return 0u; };
-    Layer().core.letCopyWait = [](D3D10DDI_HDEVICE, D3D10DDI_HRESOURCE, D3D10DDI_HRESOURCE) { return false; };
+    Layer().core.keepContents = [](D3D10DDI_HDEVICE, D3D10DDI_HRESOURCE, D3D10DDI_HRESOURCE) {
+        NextLayer::Note("keepContents", {});
+        return true;
+    };
+    Layer().core.giveContentsBack = [](D3D10DDI_HDEVICE, D3D10DDI_HRESOURCE, GivenBackTo) {
+        NextLayer::Note("giveContentsBack", {});
+        return true;
+    };
+    Layer().core.setSeries = [](D3D10DDI_HDEVICE, bool) {};
     Layer().core.mayShareShader = [](D3D10DDI_HDEVICE, D3D10DDI_HSHADER) { return true; };
 }
