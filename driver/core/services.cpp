@@ -89,6 +89,7 @@ uint32_t RefusedBatches(D3D10DDI_HDEVICE hDevice) {
 
 void Refill(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, const void* contents) {
     Device& device = DeviceFrom(hDevice);
+    if (device.removed) LossReports::BeginCall();
     HRESULT hr;
     try {
         hr = ReplaceContents(device, *ResourceFrom(hBuffer), contents);

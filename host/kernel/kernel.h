@@ -30,7 +30,7 @@ public:
     // Lets batches pass without running them, so that a benchmark measures the driver alone.
     void SkipBatches();
 
-    // The nth call from now on answers this and does nothing else.
+    // The nth call from now on answers this and does nothing else. A device that hears of its removal is removed.
     void FailCall(KernelCall call, uint32_t nth, HRESULT result);
     // The same for the nth call of any kind but those that give something back.
     void FailAnyCall(uint32_t nth, HRESULT result);

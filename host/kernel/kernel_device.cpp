@@ -29,6 +29,7 @@ struct KernelEntry {
         const std::scoped_lock lock(device->state_.mutex);
         device->state_.NoteCall(NameOf(name));
         const HRESULT planned = device->state_.failures.Count(name);
+        if (planned == D3DDDIERR_DEVICEREMOVED) device->scheduler_.Remove();
         if (Failed(planned)) return planned;
         if (device->scheduler_.IsRemoved() && !WorksAfterRemoval(name)) return D3DDDIERR_DEVICEREMOVED;
         try {

@@ -10,9 +10,9 @@
 namespace CORE {
 namespace {
 
-HRESULT Refuse(Device& device) {
-    ReportError(device, E_OUTOFMEMORY, ErrorSite::Memory);
-    return E_OUTOFMEMORY;
+HRESULT Refuse(Device& device, HRESULT hr = E_OUTOFMEMORY) {
+    ReportError(device, hr, ErrorSite::Memory);
+    return hr;
 }
 
 bool CanEverFit(const CommandBuffer& commands, const SpaceNeed& need) {
@@ -57,7 +57,7 @@ bool MakeFit(Device& device, SpaceNeed need) {
 }
 
 HRESULT TryToMakeRoom(Device& device, const SpaceNeed& need) {
-    if (device.removed) return D3DDDIERR_DEVICEREMOVED;
+    if (device.removed) return Refuse(device, D3DDDIERR_DEVICEREMOVED);
     CommandBuffer& commands = device.commands;
     if (!CanEverFit(commands, need)) return Refuse(device);
     if (!MakeFit(device, need)) {

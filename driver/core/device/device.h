@@ -123,7 +123,7 @@ struct Device : LayersPlace, DeviceParts {
     DeviceTraits traits;
     bool created = false;               // until then failures are the result of the creation, and not reported
     std::atomic<bool> removed = false;  // the GPU is gone: nothing is written or submitted any more
-    std::atomic<bool> lossReported = false;
+    const LossReports lossReports;
     D3DKMT_HANDLE hContext = 0;  // the GPU context that runs the batches
 
     // The first is destroyed last: all others may own memory.

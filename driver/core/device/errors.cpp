@@ -5,7 +5,20 @@
 #include "driver/core/device/device.h"
 #include "driver/core/device/function_tables.h"
 
+#include <utility>
+
 namespace CORE {
+
+std::atomic<uint32_t> LossReports::devices_ = 0;
+thread_local uint32_t LossReports::reported_ = 0;
+
+void LossReports::BeginCall() {
+    reported_ = 0;
+}
+
+bool LossReports::IsFirstOfCall() const {
+    return std::exchange(reported_, number_) != number_;
+}
 
 void ReportError(Device& device, HRESULT hr, ErrorSite site) {
     if (!IsStillDrawing(hr)) {
@@ -15,9 +28,9 @@ void ReportError(Device& device, HRESULT hr, ErrorSite site) {
     if (hr == D3DDDIERR_DEVICEREMOVED) device.removed = true;
     if (!device.created) return;
 
-    // What fails from then on fails because the GPU is gone, and the runtime hears of that once.
+    // What fails from then on fails because the GPU is gone.
     if (device.removed) {
-        if (device.lossReported.exchange(true)) return;
+        if (!device.lossReports.IsFirstOfCall()) return;
         hr = D3DDDIERR_DEVICEREMOVED;
     }
     // Layers above offer their functions anew when they hear of it, and look at these for that.

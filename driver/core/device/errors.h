@@ -4,6 +4,9 @@
 #include "ddi/types.h"
 #include "driver/core/family.h"
 
+#include <atomic>
+#include <cstdint>
+
 namespace CORE {
 
 struct Device;
@@ -76,6 +79,21 @@ enum class ErrorSite : uint8_t {
 constexpr bool IsStillDrawing(HRESULT hr) {
     return hr == DXGI_DDI_ERR_WASSTILLDRAWING || hr == D3DDDIERR_WASSTILLDRAWING;
 }
+
+// When the GPU is gone, step after step of a call fails for that, and the runtime hears of it once a call. Several
+// threads may be making calls.
+class LossReports {
+public:
+    // For calls that are made though the loss is known.
+    static void BeginCall();
+
+    bool IsFirstOfCall() const;
+
+private:
+    static std::atomic<uint32_t> devices_;
+    static thread_local uint32_t reported_;  // number of the device whose loss this thread has reported in its call
+    const uint32_t number_ = ++devices_;
+};
 
 // Reports a failure once: to the submission log, the trace and the runtime. "Still drawing" reaches only the runtime.
 // A removed device gets its stubs here.

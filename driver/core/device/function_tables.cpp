@@ -25,6 +25,19 @@ constexpr HRESULT AnswerOf(std::string_view resultType, HRESULT failure) {
     return resultType == "BOOL" ? TRUE : 0;
 }
 
+// Which functions may fail for a loss when it is known: the others have become stubs, or need nothing of the GPU. This
+// way the most frequent calls needn't look.
+constexpr bool MayReportLoss(uint32_t slot) {
+    const DeviceFunctionInfo& function = kDeviceFunctions[slot];
+    const bool needsGpu = function.layer == LayerTreatment::Direct || function.recorded != RecordedWork::Apart;
+    return function.afterLoss == AfterLoss::Stays && needsGpu && !DestroysObject(slot);
+}
+
+void BeginCall(const Device& device) {
+    if (device.removed) [[unlikely]]
+        LossReports::BeginCall();
+}
+
 // Stands before every function: has recorded dispatches run that the call is behind, and keeps exceptions from the
 // runtime, which knows none.
 template <uint32_t slot, auto function, HRESULT failure, class = decltype(function)>
@@ -35,6 +48,7 @@ struct Guarded<slot, function, failure, Result(DDI_CALL*)(D3D10DDI_HDEVICE, Argu
         try {
             if constexpr (DestroysObject(slot))
                 if (!IsMade(arguments...)) return;
+            if constexpr (MayReportLoss(slot)) BeginCall(DeviceFrom(hDevice));
             if constexpr (kDeviceFunctions[slot].recorded == RecordedWork::Behind)
                 ReplayRecordedCalls(DeviceFrom(hDevice));
             return function(hDevice, arguments...);
@@ -51,8 +65,11 @@ template <RecordedWork recorded, auto function, class Record>
 struct GuardedDxgi<recorded, function, HRESULT(DDI_CALL*)(Record*)> {
     static HRESULT DDI_CALL Call(Record* arguments) {
         try {
-            if constexpr (recorded == RecordedWork::Behind)
-                if (arguments) ReplayRecordedCalls(DeviceFrom(arguments->hDevice));
+            if (recorded == RecordedWork::Behind && arguments) {
+                Device& device = DeviceFrom(arguments->hDevice);
+                BeginCall(device);
+                ReplayRecordedCalls(device);
+            }
             return function(arguments);
         } catch (...) {
             return ResultOfException();

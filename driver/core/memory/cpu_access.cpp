@@ -12,10 +12,15 @@ bool IsRead(LockFlags flags) {
            (!Has(flags, LockFlags::WriteOnly) && Has(flags, LockFlags::IgnoreReadSync));
 }
 
+// Nobody knows how far a GPU came that is gone.
 HRESULT WaitForGpu(Device& device, LockFlags flags, const AllocationState& memory) {
     const uint64_t fence = IsRead(flags) ? memory.lastWriteFence : memory.lastUseFence;
-    if (Has(flags, LockFlags::IgnoreSync) || !IsPending(device, fence)) return S_OK;
-    return Has(flags, LockFlags::DonotWait) ? D3DDDIERR_WASSTILLDRAWING : WaitForFence(device, fence);
+    if (Has(flags, LockFlags::IgnoreSync)) return S_OK;
+    if (IsPending(device, fence)) {
+        if (Has(flags, LockFlags::DonotWait)) return D3DDDIERR_WASSTILLDRAWING;
+        if (const HRESULT hr = WaitForFence(device, fence); Failed(hr)) return hr;
+    }
+    return IsGone(device) ? D3DDDIERR_DEVICEREMOVED : S_OK;
 }
 
 HRESULT MapForCpu(Device& device, GpuAllocation& allocation) {

@@ -54,6 +54,11 @@ inline bool IsPending(const Device& device, uint64_t fence) {
     return fence >= commands.batchFence || std::min(fence, commands.lastSubmittedFence) > CompletedFence(device.memory);
 }
 
+// Whether the GPU is gone, though nobody may have heard of it yet: all fences show all ones then.
+inline bool IsGone(const Device& device) {
+    return device.removed || CompletedFence(device.memory) == UINT64_MAX;
+}
+
 // Whether the GPU may still use the memory.
 inline bool IsBusy(const Device& device, const GpuAllocation& allocation) {
     return IsPending(device, allocation.lastUseFence);

@@ -24,6 +24,12 @@ bool IsOver(const QueryObject& query) {
     return !query.memory || query.end.isLost || HasEnded(query);
 }
 
+// The GPU writes a query's end before it passes the batch that has it. An end that is still missing then never comes.
+HRESULT WhyNotReady(const Device& device, const QueryObject& query) {
+    const bool hasPassed = !IsPending(device, query.lastUse);
+    return IsGone(device) || (hasPassed && !IsOver(query)) ? D3DDDIERR_DEVICEREMOVED : DXGI_DDI_ERR_WASSTILLDRAWING;
+}
+
 // An application that asks again and again without doing anything else could as well sleep.
 bool NoteAsking(QueryObject& query) {
     constexpr uint64_t kFast = 21;  // 100 ns each
@@ -149,7 +155,7 @@ void DDI_CALL QueryGetData(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery, voi
     if (!query) return ReportError(device, kErrNullArgument, ErrorSite::QueryData);
     if (!query->isReady) {
         if (!AwaitResult(device, *query, flags))
-            return ReportError(device, DXGI_DDI_ERR_WASSTILLDRAWING, ErrorSite::QueryPending);
+            return ReportError(device, WhyNotReady(device, *query), ErrorSite::QueryPending);
         query->result = ResultOf(device, *query);
         query->isReady = true;
     }

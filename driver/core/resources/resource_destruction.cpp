@@ -15,7 +15,8 @@ void LeaveWaitingCopy(Device& device, Resource& resource) {
     const std::shared_ptr<WaitingCopy> copy = resource.waitingCopy;
     if (!copy || copy->state == WaitingCopy::State::Busy) return;
     const bool isUnseen = &copy->destination == &resource && !resource.desc.IsShared();
-    if (isUnseen || copy->state == WaitingCopy::State::Held || Failed(CarryOutCopy(device, resource))) copy->Forget();
+    const bool isHeld = copy->state == WaitingCopy::State::Held;
+    if (isUnseen || isHeld || device.removed || Failed(CarryOutCopy(device, resource))) copy->Forget();
 }
 
 // Whether a copy that has the resource is being carried out, or may have to be made again.

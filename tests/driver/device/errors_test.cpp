@@ -96,8 +96,26 @@ TEST_P(Errors, OfARemovedDeviceEndAllDraws) {
     device.DrawIndexedInstancedIndirect(arguments, 0);
 }
 
+// The GPU was still at it, and nobody has told the driver.
+TEST_P(Errors, OfALossReachWhoeverWaits) {
+    const auto query = device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_EVENT});
+    const host::Texture kind{.width = 8, .height = 8, .usage = kStaging};
+    const auto from = device.Create(kind), to = device.Create(kind);
+    adapter.kernel.SetGpuPace(host::Pace::Late);
+    device.ResourceCopy(to, from);
+    device.QueryEnd(query);
+    device.Flush(0, 0);
+    device.kernel.Remove();
+    for (int times = 0; times < 2; ++times) {
+        device.QueryGetData(query, nullptr, 0, 0);
+        EXPECT_THAT(device.TakeErrors(), ElementsAre(D3DDDIERR_DEVICEREMOVED));
+        EXPECT_FALSE(device.Map(to, D3D10_DDI_MAP_READ).pData);
+        EXPECT_THAT(device.TakeErrors(), ElementsAre(D3DDDIERR_DEVICEREMOVED));
+    }
+}
+
 // However many steps of a call fail for it.
-TEST_P(Errors, OfALossAreReportedOnce) {
+TEST_P(Errors, OfALossAreReportedOnceACall) {
     for (uint32_t nth = 1, unused = 0; unused == 0; ++nth) {
         SCOPED_TRACE(testing::Message() << "the GPU goes at call " << nth);
         host::Device other(adapter);
@@ -107,11 +125,16 @@ TEST_P(Errors, OfALossAreReportedOnce) {
         adapter.kernel.FailAnyCall(nth, D3DDDIERR_DEVICEREMOVED);
         const D3D10_DDI_RECT part{0, 0, 4, 4};
         constexpr std::array<FLOAT, 4> kColor{};
+        const auto expectOneAtMost = [&] {
+            EXPECT_THAT(other.TakeErrors(), testing::AnyOf(IsEmpty(), ElementsAre(D3DDDIERR_DEVICEREMOVED)));
+        };
         other.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, kColor.data(), &part, 1);
+        expectOneAtMost();
         if (other.Map(target, D3D10_DDI_MAP_READ).pData) other.Unmap(target);
+        expectOneAtMost();
         other.Flush(0, 0);
         unused = adapter.kernel.CancelFailures();
-        EXPECT_THAT(other.TakeErrors(), testing::AnyOf(IsEmpty(), ElementsAre(D3DDDIERR_DEVICEREMOVED)));
+        expectOneAtMost();
     }
 }
 
