@@ -43,6 +43,7 @@ void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait) {
 }
 
 HRESULT SubmitForPresent(Device& device, ShownBy how) {
+    SettleShared(device);
     if (device.recorder) device.recorder->ReleaseMemory();
     if (device.frames.End(how == ShownBy::Present)) EndProfiledFrame(device);
     device.modes.lasting.ChangeForGood([](LastingModes& modes) { modes.flipWaitArmed = true; });

@@ -18,8 +18,8 @@ PassSurface PictureOf(Device& device, Resource& resource, const SlicePart& part,
 // The kernel driver keeps for each shown surface whether its flips wait for the display.
 void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait);
 
-// Submits what has drawn the surfaces. The next write to a shown one waits until the display has left it. A copy ends a
-// frame only where nothing is presented.
+// Submits what has drawn the surfaces, and all that is owed to shared ones. The next write to a shown one waits until
+// the display has left it. A copy ends a frame only where nothing is presented.
 enum class ShownBy { Present, Copy };
 HRESULT SubmitForPresent(Device& device, ShownBy how = ShownBy::Present);
 

@@ -1,6 +1,7 @@
 // Whether the GPU has passed the end of a query, and what it has measured.
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/passes/settling.h"
 #include "driver/core/queries/metrics_queries.h"
 #include "driver/core/queries/queries.h"
 #include "driver/core/queries/query_object.h"
@@ -69,6 +70,7 @@ bool AwaitEnd(Device& device, QueryObject& query, UINT flags) {
     if (IsOver(query)) return true;
     if (query.lastUse >= device.commands.batchFence) {
         if (flags & D3D10_DDI_GET_DATA_DO_NOT_FLUSH) return false;
+        SettleShared(device);
         FlushDevice(device);
     } else if (IsPending(device, query.lastUse) && MaySleep(device) && NoteAsking(query)) {
         WaitForEnd(device, query);

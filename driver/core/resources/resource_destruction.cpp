@@ -3,6 +3,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/draw/multi_draw_request.h"
 #include "driver/core/extensions/resource_extension.h"
+#include "driver/core/passes/settling.h"
 #include "driver/core/resources/memory_exchange.h"
 #include "driver/core/resources/waiting_work.h"
 
@@ -27,15 +28,16 @@ bool OutlivesItsHandle(const Resource& resource) {
 }  // namespace
 
 void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
-    if (!ResourceFrom(hResource)) return;
+    std::unique_ptr<Resource> resource(ResourceFrom(hResource));
+    if (!resource) return;
     Device& device = DeviceFrom(hDevice);
     DropMultiDrawRequest(device, hResource);
 
-    // What waits for its turn finds the resource through its handle.
-    LeaveWaitingCopy(device, *ResourceFrom(hResource));
-    if (device.exchanges && device.exchanges->Has(*ResourceFrom(hResource))) FlushDevice(device, FlushFlags::EvenEmpty);
+    // What waits for its turn finds the resource through its handle, and others go on with what they share.
+    LeaveWaitingCopy(device, *resource);
+    if (resource->desc.IsShared() && !device.removed) SettleMemory(device, *resource);
+    if (device.exchanges && device.exchanges->Has(*resource)) FlushDevice(device, FlushFlags::EvenEmpty);
 
-    std::unique_ptr<Resource> resource(ResourceFrom(hResource));
     ForgetConstantBuffer(device, *resource);
     PutObject<Resource>(hResource.pDrvPrivate, nullptr);
 

@@ -1,5 +1,7 @@
 // Resources that several devices use, and the auxiliary surfaces that go with them.
+#include "host/runtime/swap_chain.h"
 #include "tests/colors.h"
+#include "tests/drawing.h"
 #include "tests/driver/event_providers.h"
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"
@@ -109,9 +111,11 @@ struct User {
     static constexpr Rows kRows{kWidth * 4, kHeight};
 
     host::Device& device;
-    const D3D10DDI_HRESOURCE shared;
-    const D3D10DDI_HRENDERTARGETVIEW view = device.Create(host::RenderTargetView{shared});
+    D3D10DDI_HRESOURCE shared;
+    D3D10DDI_HRENDERTARGETVIEW view = device.Create(host::RenderTargetView{shared});
     const D3D10DDI_HRESOURCE copy = device.Create(Texture{.width = kWidth, .height = kHeight, .usage = kStaging});
+    const D3D10DDI_HQUERY event = device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_EVENT});
+    host::SwapChain shown{device, 8, 8};
 
     std::vector<uint32_t> Read() {
         device.ResourceCopy(copy, shared);
@@ -119,6 +123,35 @@ struct User {
         std::vector<uint32_t> texels(bytes.size() / 4);
         std::memcpy(texels.data(), bytes.data(), bytes.size());
         return texels;
+    }
+
+    void WaitForAll() {
+        BOOL isDone = FALSE;
+        device.QueryEnd(event);
+        while (!isDone) device.QueryGetData(event, &isDone, sizeof isDone, 0);
+        EXPECT_THAT(device.TakeErrors(), testing::Each(DXGI_DDI_ERR_WASSTILLDRAWING));
+    }
+    void LeaveTo(User& other) {
+        device.Destroy(view);
+        device.Destroy(shared);
+        shared = device.Open(other.device, other.shared);
+        view = device.Create(host::RenderTargetView{shared});
+    }
+
+    // What the application has done is done for the other device, too, after each of these.
+    void HandOver(User& other, INT how) {
+        switch (how) {
+            case 0:
+                return void(device.dxgi.ResolveSharedResource({.hResource = shared}));
+            case 1:
+                return void(shown.Present());
+            case 2:
+                return WaitForAll();
+            case 3:
+                return LeaveTo(other);
+            default:
+                return void(device.Flush(0, 0));
+        }
     }
 };
 
@@ -136,8 +169,9 @@ void TakeTurns(host::Device& first, host::Device& second) {
     User users[] = {{first, created}, {second, second.Open(first, created)}};
     std::vector<uint32_t> texels(kWidth * kHeight);
     first.Update(created, texels.data(), User::kRows.bytes);
-    for (int turn = 0; turn < 40 && !testing::Test::HasFailure(); ++turn) {
-        User& user = users[below(2)];
+    for (int turn = 0; turn < 60 && !testing::Test::HasFailure(); ++turn) {
+        const INT whose = below(2);
+        User& user = users[whose];
         host::Device& device = user.device;
         const bool isAcquired = below(2);
         if (isAcquired) device.AcquireResource(&user.shared, 0);
@@ -158,15 +192,26 @@ void TakeTurns(host::Device& first, host::Device& second) {
         }
         if (isAcquired)
             device.ReleaseResource(&user.shared, 0);
-        else if (below(2))
-            device.dxgi.ResolveSharedResource({.hResource = user.shared});
         else
-            device.Flush(0, 0);
+            user.HandOver(users[1 - whose], below(5));
     }
 }
 
 TEST_P(SharedResources, ServeDevicesInTurn) {
     TakeTurns(device, other);
+}
+
+// It never flushes.
+TEST_P(SharedResources, OutliveTheDeviceThatClearedThem) {
+    const Texture kind{.width = 150, .height = 70, .bind = kTarget | kShown, .misc = D3D10_DDI_RESOURCE_MISC_SHARED};
+    D3D10DDI_HRESOURCE opened;
+    {
+        host::Device owner(adapter);
+        const auto created = owner.Create(kind);
+        opened = device.Open(owner, created);
+        owner.ClearRenderTargetView(owner.Create(host::RenderTargetView{created}), kRed.data());
+    }
+    EXPECT_THAT(ReadPicture(device, opened, kind), testing::Each(kRedTexel));
 }
 
 // --- switches ------------------------------------------------------------------------------------------------------
