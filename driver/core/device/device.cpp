@@ -119,7 +119,7 @@ Device::Device(const DeviceParts& parts, Adapter& owner, const D3D11DDIARG_CREAT
       info(owner.info),
       runtime(owner.info.Get(adapter_info::kRuntimeAdapter), arguments),
       traits(TraitsOf(owner.info, arguments.Flags)),
-      extensions(std::make_unique<Extensions>()),
+      extensions(std::make_unique<Extensions>(*this)),
       shaderCache(std::make_unique<ShaderCacheHandle>()) {}
 
 Device::~Device() = default;

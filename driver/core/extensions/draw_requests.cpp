@@ -16,6 +16,14 @@ void AskForCoarseShading(Device& device, const CoarsePixelShading& shading) {
     device.draws.hasRequests = true;
 }
 
+// Unless the application has asked for another one since.
+void SentShading::TakeBack() {
+    DrawRequests& requests = device.extensions->draws;
+    const std::scoped_lock lock(requests.mutex);
+    if (!requests.coarseShading) requests.coarseShading = shading;
+    device.draws.hasRequests = true;
+}
+
 void AskToOverlapWrites(Device& device, bool on) {
     DrawRequests& requests = device.extensions->draws;
     const std::scoped_lock lock(requests.mutex);
@@ -31,7 +39,11 @@ void CarryOutDrawRequests(Device& device) {
     DrawRequests& requests = device.extensions->draws;
     const std::scoped_lock lock(requests.mutex);
     device.draws.hasRequests = false;
-    if (const auto shading = std::exchange(requests.coarseShading, {})) device.commands.stream.Write(*shading);
+    if (const auto shading = std::exchange(requests.coarseShading, {})) {
+        device.commands.stream.Write(*shading);
+        requests.sentShading.shading = *shading;
+        device.commands.journal.Note(requests.sentShading);
+    }
     if (const auto overlaps = std::exchange(requests.overlapsWrites, {})) {
         // What was written before is in order for good.
         EmitBarrier(device, Barrier::FullCacheFlush);

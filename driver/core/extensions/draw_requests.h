@@ -2,6 +2,7 @@
 // so that the thread that writes batches carries it out before its next draw or dispatch.
 #pragma once
 
+#include "driver/core/cmdbuf/batch_journal.h"
 #include "driver/core/hardware/commands/pixel_stage.h"
 
 #include <mutex>
@@ -11,10 +12,22 @@ namespace CORE {
 
 struct Device;
 
+// What the batch tells the GPU for good. When it is refused, the next draw has to again.
+struct SentShading final : BatchEffect {
+    explicit SentShading(Device& itsDevice) : device(itsDevice) {}
+    void TakeBack() override;
+
+    Device& device;
+    CoarsePixelShading shading;
+};
+
 struct DrawRequests {
+    explicit DrawRequests(Device& device) : sentShading(device) {}
+
     std::mutex mutex;
     std::optional<CoarsePixelShading> coarseShading;  // Kin11
     std::optional<bool> overlapsWrites;
+    SentShading sentShading;
 };
 
 void AskForCoarseShading(Device& device, const CoarsePixelShading& shading);

@@ -14,6 +14,8 @@ namespace CORE {
 
 // The device's part.
 struct Extensions {
+    explicit Extensions(Device& device) : draws(device) {}
+
     // Nobody keeps a request who was never asked what requests there are.
     std::atomic<bool> keepsRequests = false;
     std::atomic<bool> keepsEarlyRequests = false;  // of the first two generations

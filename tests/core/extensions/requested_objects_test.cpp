@@ -74,7 +74,13 @@ TEST_F(SUITE(Requested), CoarseShadingBeginsWithTheNextDraw) {
     Ask(device, kStateTag, state_request::kShadeCoarsely, {1, bits(1), bits(2), bits(0.5), bits(4)});
     EXPECT_TRUE(shades(Written(draw)));
     EXPECT_FALSE(shades(Written(draw)));
+
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_FAIL);
+    device.Flush(0, 0);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_FAIL));
+    EXPECT_TRUE(shades(Written(draw))) << "the GPU has never heard of it";
     device.Finish();
+    EXPECT_FALSE(shades(Written(draw)));
     EXPECT_THAT(drawing.Picture(), Each(0xFFFFFFFF));
 }
 

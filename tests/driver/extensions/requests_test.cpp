@@ -199,6 +199,15 @@ TEST_P(Requests, WaitForTheirThreadAndTheirObject) {
     Ask(device, kStateTag, 0x40001);  // takes its place
     device.Create(host::kDefaultBlend);
     EXPECT_THAT(device.TakeErrors(), IsEmpty());
+
+    constexpr uint32_t kOwnMemoryDirectAccess = 0xF0000002;  // no texture can have it
+    const host::Texture distances{.format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth};
+    const auto depth = device.Create(distances);
+    Ask(device, kResourceTag, kOwnMemoryDirectAccess);
+    device.Create(host::DepthStencilView{depth});
+    EXPECT_THAT(device.TakeErrors(), IsEmpty());
+    device.Create(distances);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(kErrNullArgument));
 }
 
 TEST_P(Requests, LetPixelShadersHaveProgramsOfTheirOwn) {

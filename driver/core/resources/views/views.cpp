@@ -152,7 +152,8 @@ HRESULT Complete(Device& device, const D3D11DDIARG_CREATEUNORDEREDACCESSVIEW& ar
 
 // --- creation ------------------------------------------------------------------------------------------------------
 
-// What applications ask for resources, the next view takes away too. Private formats have no other way into it.
+// What applications ask for resources, the next view takes away too, unless it is one of depth. Private formats have no
+// other way into it.
 HRESULT UseRequested(Device& device, const Resource& resource, ViewUse use, View& view) {
     const std::optional<Request> request = TakeRequest(device, RequestTarget::ResourceOrView);
     if (!request || request->code != resource_request::kPrivateFormat || use != ViewUse::Sampled) return S_OK;
@@ -167,7 +168,8 @@ HRESULT Build(Device& device, const Arguments* arguments, ViewType& view) {
     if (!resource) return kErrNullArgument;
     view.hResource = arguments->hDrvResource;
     view.format = arguments->Format;
-    HRESULT hr = UseRequested(device, *resource, kUse, view);
+    HRESULT hr = S_OK;
+    if constexpr (!std::is_same_v<ViewType, DepthStencilView>) hr = UseRequested(device, *resource, kUse, view);
     if (Succeeded(hr))
         hr = ShowResource(device, *resource, arguments->ResourceDimension, RangeOf(*arguments), kUse, view);
     return Failed(hr) ? hr : Complete(device, *arguments, view);
