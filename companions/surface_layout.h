@@ -172,9 +172,9 @@ struct LayoutRequest {
     uint32_t height = 1;
     uint32_t depth = 1;
     uint32_t maxLod = 0;
-    uint32_t arraySize = 1;      // cubes of a cube texture
-    uint32_t baseAlignment = 0;  // 0: the library's choice
-    uint32_t reserved76 = 0;
+    uint32_t arraySize = 1;       // cubes of a cube texture
+    uint32_t baseAlignment = 0;   // 0: the library's choice
+    uint32_t structureBytes = 0;  // of a structured buffer: for whoever opens it
     uint32_t refreshNumerator = 0;
     uint32_t refreshDenominator = 0;
     uint32_t sharing = 0;

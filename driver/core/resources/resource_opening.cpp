@@ -70,6 +70,7 @@ ResourceDesc DescriptionOf(const LayoutRequest& request, uint32_t allocations) {
         .samplePattern = request.samplePattern,
         .mipLevels = request.maxLod + 1,
         .arraySize = allocations > 1 ? allocations : slices,
+        .byteStride = request.structureBytes,
         .isPrimary = request.flags.Has(LayoutFlag::Primary),
     };
 }

@@ -51,6 +51,21 @@ TEST_P(SharedResources, BothDevicesSeeTheSameMemory) {
     }
 }
 
+TEST_P(SharedResources, KeepTheSizeOfTheirStructures) {
+    constexpr UINT kStride = 12, kCount = 5;
+    const auto buffer =
+        device.Create(host::Buffer{.size = kCount * kStride,
+                                   .bind = kSampled | kAccessed,
+                                   .misc = D3D10_DDI_RESOURCE_MISC_SHARED | D3D11_DDI_RESOURCE_MISC_BUFFER_STRUCTURED,
+                                   .stride = kStride});
+    const auto opened = other.Open(device, buffer);
+    other.Create(host::ShaderResourceView{.resource = opened, .count = kCount});
+    other.Create(host::UnorderedAccessView{.resource = opened, .first = 1, .count = kCount - 1});
+    EXPECT_THAT(other.TakeErrors(), IsEmpty());
+    other.Create(host::ShaderResourceView{.resource = opened, .first = 1, .count = kCount});
+    EXPECT_THAT(other.TakeErrors(), ElementsAre(E_INVALIDARG));
+}
+
 // Only depth lies in the memory that is shared.
 TEST_P(SharedResources, HaveAStencilForEachDevice) {
     constexpr DXGI_FORMAT kFormat = DXGI_FORMAT_D32_FLOAT_S8X24_UINT;

@@ -123,7 +123,8 @@ void DescribeDisplay(const DXGI_DDI_PRIMARY_DESC* primary, LayoutRequest& reques
 }  // namespace
 
 LayoutRequest MainSurface(const ResourceDesc& desc, const DXGI_DDI_PRIMARY_DESC* primary, bool compressed) {
-    LayoutRequest request = desc.IsBuffer() ? LayoutRequest{.width = desc.ByteSize()} : ShapeOf(desc);
+    LayoutRequest request =
+        desc.IsBuffer() ? LayoutRequest{.width = desc.ByteSize(), .structureBytes = desc.byteStride} : ShapeOf(desc);
     if (!desc.IsBuffer()) {
         DescribeElements(desc.format, desc.IsDepthStencil(), request);
         DescribeDisplay(primary, request);
