@@ -128,10 +128,11 @@ void UseAlias(const Device& device, RenderTargetView& view) {
     const bool isPacked = pixelBytes == 2 || pixelBytes == 4;
     if (alias == std::end(kAliases) || !isPacked) return;
 
-    // Only the largest mip lies where that of the wider format does.
+    // Only the largest mip lies where that of the wider format does, and a second plane is narrower than that.
     SurfaceState& state = view.surfaceState;
     const bool isBuffer = SurfaceType(state.Get<surface::kType>()) == SurfaceType::Buffer;
     if (isBuffer || !view.memory->layout->IsLinear() || view.firstMip != 0) return;
+    if (state.Get<surface::kWidth>() != view.cachedResource->desc.mip0.TexelWidth) return;
 
     view.alias = alias->kind;
     view.aliasPixels = alias->bytes / pixelBytes;

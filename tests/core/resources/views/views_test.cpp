@@ -1,3 +1,4 @@
+#include "driver/core/resources/views/view_surfaces.h"
 #include "tests/core/core_test.h"
 #include "tests/core/resources/seen_through.h"
 #include "tests/resource_flags.h"
@@ -204,6 +205,12 @@ TEST_F(SUITE(Views), WriteLinearTargetsSeveralPixelsAtATime) {
         const auto view = other.Create(host::RenderTargetView{other.Create(line)});
         EXPECT_EQ(Look(view).aliasPixels, pixels);
         EXPECT_EQ(Look(view).surfaceState.Get<surface::kWidth>(), 64 / pixels);
+
+        const auto video =
+            other.Create(host::Texture{.width = 64, .height = 4, .format = DXGI_FORMAT_NV12, .bind = kTarget});
+        ResourceFrom(video)->main.layout->tileMode = TileMode::Linear;
+        const auto colors = other.Create(host::RenderTargetView{.resource = video, .format = DXGI_FORMAT_R8G8_UNORM});
+        EXPECT_EQ(WithoutAlias(DeviceFrom(other.tables.hDevice), Look(colors)).Get<surface::kWidth>(), 32);
     }
 }
 
