@@ -260,11 +260,11 @@ void InternalPass::WriteKernel() {
 
     const uint32_t threads = kFamily == Family::Kin11 ? device_.info.Get(adapter_info::kPixelThreads) : 0;
     const uint32_t lastThread = threads < 2 ? 0 : threads / 2 - 1;
-    device_.commands.stream.Write(PixelStageWithKernel{
-        .ready = description_.commands.pixel,
-        .kernel = {heap.Address(offset), binary.grfStart},
-        .lanes = description_.lanes,
-        .lastThread = description_.lastThread && kFamily == Family::Kin11 ? description_.lastThread : lastThread});
+    device_.commands.stream.Write(
+        PixelStageWithKernel{.ready = description_.commands.pixel,
+                             .kernel = {heap.Address(offset), binary.grfStart},
+                             .lanes = description_.lanes,
+                             .lastThread = description_.lastThread ? description_.lastThread : lastThread});
 }
 
 // One buffer for the vertices of all passes in a row: each draws from where its own begin.

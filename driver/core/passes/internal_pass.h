@@ -31,7 +31,7 @@ struct PassDescription {
     Simd lanes = Simd::k16;  // pixels that it works on at a time
     const PassCommands& commands = kPlainPass;
     StageMask gatherOff = kAllGraphicsStages;  // stages that stop gathering constants, with hardware binding tables
-    uint32_t lastThread = 0;                   // Kin11: of those that may run at once; 0: as many as the adapter says
+    uint32_t lastThread = 0;                   // of those that may run at once; 0: as many as the adapter says
 
     // What is drawn to, in pixels.
     uint32_t width = 1;

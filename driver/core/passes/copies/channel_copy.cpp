@@ -8,6 +8,7 @@ namespace CORE {
 namespace {
 
 constexpr uint32_t kChannels = 3;
+constexpr uint32_t kLastThread = ByFamily(15u, 6u);  // of those that may run this kernel at once
 
 // The elements of a row that the copy fills, and its first texel there.
 struct Elements {
@@ -46,6 +47,7 @@ HRESULT TakeChannelsApart(Device& device, const CopySide& to, const CopySide& fr
                                                       {texel, from.y, (end - first) * neighbours, extent.height});
     InternalPass pass(device, {.kernel = kSeparateChannelsKernel,
                                .commands = kInterpolatingPass,
+                               .lastThread = kLastThread,
                                .width = end,
                                .height = to.y + extent.height,
                                .constants = constants});

@@ -52,6 +52,16 @@ TEST_F(SUITE(ChannelCopies), GiveEachChannelItsSlice) {
     }
 }
 
+TEST_F(SUITE(ChannelCopies), RunInFewThreads) {
+    adapter.kernel.KeepSubmissions();
+    device.ResourceCopy(CreateApart(kFourNeighbours, DXGI_FORMAT_R8G8B8A8_UNORM), picture_);
+    device.Finish();
+    const std::vector<uint32_t> batch = adapter.kernel.TakeSubmissions().back().dwords;
+    const auto pixelStage = std::ranges::find(batch, 0x7820000A);
+    ASSERT_GT(batch.end() - pixelStage, 6);
+    EXPECT_EQ(pixelStage[6] >> 23, ByFamily(15u, 6u));
+}
+
 // Texels 4 to 7 come from 2 to 5.
 TEST_F(SUITE(ChannelCopies), LeaveElementsAloneThatTheyOnlyTouch) {
     const auto apart = CreateApart(kFourNeighbours, DXGI_FORMAT_R8G8B8A8_UNORM);
