@@ -4,6 +4,7 @@
 #include "driver/core/shaders/shader_object.h"
 #include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
+#include "tests/draw_requests.h"
 
 #include <algorithm>
 #include <cstring>
@@ -528,7 +529,8 @@ void RandomApplication::SetOfStage(Stage stage) {
         if (what == 2) return setSamplers(slot, 1, &OneOf(samplers_));
         // Some parts begin late in their buffer, or are short.
         const UINT first = UpTo(2) * 16 * UpTo(2), count = 16 - first / 16 * 8;
-        setConstants(UpTo(2), 1, &OneOf(constants_), &first, &count);
+        const D3D10DDI_HRESOURCE& buffer = OneOf(constants_);
+        setConstants(UpTo(2), 1, UpTo(8) ? &buffer : nullptr, &first, &count);
     });
 }
 
@@ -563,7 +565,10 @@ void RandomApplication::SetTexture(Stage stage, UINT slot, uint32_t texture) {
     const bool isWritten = texture < kWritable && written_ >> texture & 1;
     uint32_t& bound = bound_[static_cast<size_t>(stage)][slot];
     bound = isWritten ? kFirstFixed + slot : texture;
-    ForStage(stage, [&](auto&, auto&, auto& setResources, auto&) { setResources(slot, 1, &textures_[bound]); });
+    const D3D10DDI_HSHADERRESOURCEVIEW& view = textures_[bound];
+    const bool hasArray = view.pDrvPrivate || UpTo(2);
+    ForStage(stage,
+             [&](auto&, auto&, auto& setResources, auto&) { setResources(slot, 1, hasArray ? &view : nullptr); });
 }
 
 void RandomApplication::SetInput() {
@@ -738,12 +743,19 @@ void RandomApplication::Draw() {
         case 2:
             return device.DrawInstanced(count, instances, start, UpTo(2));
         case 3:
-            return device.DrawInstancedIndirect(arguments_, UpTo(3) * 16);
+            return DrawIndirect();
         case 4:
             return DrawWhatWasStreamed();
         default:
             return device.DrawIndexedInstanced(count, instances, start, UpTo(3), UpTo(2));
     }
+}
+
+// Sometimes again and again by one call, which the GPU works out from sixteen draws on.
+void RandomApplication::DrawIndirect() {
+    const UINT offset = UpTo(3) * 16;
+    if (UpTo(3) == 0) AskForDraws(device, arguments_, {.count = 14 + UpTo(4), .offset = offset});
+    device.DrawInstancedIndirect(arguments_, offset);
 }
 
 // The buffer can't take more while it is drawn.

@@ -67,6 +67,7 @@ private:
     void ChangeConstants();
     void Fill(D3D10DDI_HRESOURCE buffer, const void* contents, size_t size);
     void Draw();
+    void DrawIndirect();
     void DrawWhatWasStreamed();
     Pixels ReadBuffer(D3D10DDI_HRESOURCE buffer, UINT size);
 

@@ -1,6 +1,7 @@
 // Draws whose vertices or arguments the GPU finds in buffers that it has written itself, or that an application fills.
 #include "tests/colors.h"
 #include "tests/device_test.h"
+#include "tests/draw_requests.h"
 #include "tests/drawing.h"
 #include "tests/driver/draw/raw_buffer.h"
 #include "tests/last_bytes.h"
@@ -71,27 +72,6 @@ TEST_P(BufferDraws, TakeArgumentsFromABuffer) {
 
 // --- many at once ----------------------------------------------------------------------------------------------------
 
-// The contents of an update that ask for draws: a tag, two codes, and what the draws need.
-struct Request {
-    const char* tag = "DX11KLVXRESCFUNC";
-    UINT code = 0x40043;
-    UINT part = 0;
-    UINT count = 0, offset = 0, stride = 0;
-
-    std::vector<UINT> Dwords() const {
-        const bool isLong = tag[0] == 'D' && tag[4] == 'K';
-        const size_t function = isLong ? 7 : 5, request = isLong ? 10 : 8;
-        std::vector<UINT> dwords(request + 5);
-        std::memcpy(dwords.data(), tag, 16);
-        dwords[function] = dwords[request] = code;
-        dwords[request + 1] = part;
-        dwords[request + 2] = count;
-        dwords[request + 3] = offset;
-        dwords[request + 4] = stride;
-        return dwords;
-    }
-};
-
 class MultiDraws : public BufferDraws {
 protected:
     static constexpr UINT kStride = 20;
@@ -104,11 +84,8 @@ protected:
         counts = CreateBuffer(device, std::vector<UINT>{0, 2, 20}, kVertices);
     }
 
-    void Ask(D3D10DDI_HRESOURCE buffer, const Request& request, UINT bytes = 0) {
-        const std::vector<UINT> contents = request.Dwords();
-        const auto size = static_cast<INT>(bytes ? bytes : contents.size() * 4);
-        const D3D10_DDI_BOX box{0, 0, 0, size, 1, 1};
-        device.Update(buffer, contents.data(), 0, 0, 0, &box);
+    void Ask(D3D10DDI_HRESOURCE buffer, const DrawRequest& request, UINT bytes = 0) {
+        AskForDraws(device, buffer, request, bytes);
     }
     // The call that carries a request out; its own arguments would draw the last square.
     void Trigger() { device.DrawInstancedIndirect(arguments, 15 * kStride); }
@@ -121,7 +98,7 @@ INSTANTIATE_TEST_SUITE_P(, MultiDraws, testing::ValuesIn(host::kFamilies),
 TEST_P(MultiDraws, DrawAsManyAsAskedFor) {
     const struct {
         const char* name;
-        std::vector<std::pair<bool, Request>> requests;  // of the counts, or of the arguments
+        std::vector<std::pair<bool, DrawRequest>> requests;  // of the counts, or of the arguments
         std::vector<UINT> drawn;
     } kCases[] = {
         {"a few", {{false, {.count = 3, .offset = kStride, .stride = kStride}}}, {1, 2, 3}},
@@ -166,7 +143,7 @@ TEST_P(MultiDraws, ComeWithSmallBuffers) {
 
 // What is too short to be a request, or part of other contents, is written like anything else.
 TEST_P(MultiDraws, OtherUpdatesKeepTheirContents) {
-    const std::vector<UINT> request = Request{.count = 1, .stride = kStride}.Dwords();
+    const std::vector<UINT> request = DrawRequest{.count = 1, .stride = kStride}.Dwords();
     LastBytes memory;
     for (const INT bytes : {28, 32, 56}) {
         SCOPED_TRACE(bytes);

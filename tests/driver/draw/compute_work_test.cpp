@@ -226,7 +226,7 @@ protected:
               D3D11DDI_HUNORDEREDACCESSVIEW second = {}) {
         const std::array<D3D11DDI_HUNORDEREDACCESSVIEW, 2> none{}, views = {written, second};
         constexpr std::array<UINT, 2> kKept = {0xFFFFFFFF, 0xFFFFFFFF};
-        device.CsSetUnorderedAccessViews(0, 2, none.data(), kKept.data());
+        device.CsSetUnorderedAccessViews(0, 2, Below(2) ? none.data() : nullptr, kKept.data());
         device.CsSetShaderResources(0, 1, &read);
         device.CsSetUnorderedAccessViews(0, 2, views.data(), kKept.data());
         device.CsSetShader(shader);
