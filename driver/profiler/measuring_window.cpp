@@ -48,7 +48,7 @@ void MeasuringWindow::EndFrame() {
 void MeasuringWindow::Begin() {
     time_ = Stopwatch(timestamps_);
     if (!time_) return;
-    for (RecordTable& table : tables_) table.ForgetTimes();
+    for (RecordTable& table : tables_) table.ForgetCalls();
     callsOfFirstFrame_ = 0;
     time_.Start();
     phase_ = Phase::Calibrating;
@@ -95,8 +95,8 @@ void MeasuringWindow::End() {
 
 void MeasuringWindow::BeginCall(const TunedShader& shader) {
     if (IsCalibrating()) return CountCall();
-    FrameCalls& calls = shader.width.record->times.frames[frame_];
-    FrameCalls* const ofCode = shader.stencil.record ? &shader.stencil.record->times.frames[frame_] : nullptr;
+    FrameCalls& calls = shader.width.record->CallsIn(frame_);
+    FrameCalls* const ofCode = shader.stencil.record ? &shader.stencil.record->CallsIn(frame_) : nullptr;
     if (ofCode) ++ofCode->calls;
     if (calls.calls++ % samplePeriod_ != 0 || samples_.size() == kMostSamples) return;
     Stopwatch time(timestamps_);

@@ -17,32 +17,30 @@ RecordTable::RecordTable(const Consumers& consumers, uint32_t windowFrames, cons
 ShaderRecord& RecordTable::RecordOf(const Key& key, ShaderRecord* parent) {
     const std::scoped_lock creation(creation_);
     if (const auto known = records_.find(key); known != records_.end()) return *known->second;
-    auto record = std::make_unique<ShaderRecord>(key, parent, consumers_.Mask(), windowFrames_);
+    auto record = std::make_unique<ShaderRecord>(key, parent, consumers_.Mask(), windowFrames_, seen_);
     if (consumers_.isTuned) LoadOutcome(cache_, consumers_.tuner, *record);
     if (consumers_.frameTimes == Settings::FrameTimes::Kept) LoadFrameTime(cache_, *record);
-    const std::scoped_lock lock(mutex_);  // not before: no frame waits for the disk
     return *records_.emplace(key, std::move(record)).first->second;
 }
 
-void RecordTable::ForgetTimes() {
-    const std::scoped_lock lock(mutex_);
-    for (const auto& [key, record] : records_) std::ranges::fill(record->times.frames, FrameCalls());
+void RecordTable::ForgetCalls() {
+    for (ShaderRecord* const record : seen_) record->ForgetCalls();
+    seen_.clear();
 }
 
 void RecordTable::Rank(const WindowTimes& window) {
-    const std::scoped_lock lock(mutex_);
     std::vector<ShaderTimes*> times;
-    for (const auto& [key, record] : records_) times.push_back(&record->times);
+    for (ShaderRecord* const record : seen_) times.push_back(&record->times);
     Evaluate(times, window);
 
     ranking_.clear();
-    for (const auto& [key, record] : records_) {
+    for (ShaderRecord* const record : seen_) {
         if (record->times.isKnown) record->DropInterest(Consumer::FrameTimes);
-        if (record->times.ticks == 0) continue;
         Contender contender{.share = window.ShareOf(record->times.ticks), .hash = record->Hash()};
+        if (contender.share <= consumers_.leastShare) continue;
         for (const FrameCalls& frame : record->times.frames)
             if (frame.AreKnown()) contender.frames.push_back(frame.Ticks());
-        ranking_.push_back({record.get(), std::move(contender)});
+        ranking_.push_back({record, std::move(contender)});
     }
     std::ranges::stable_sort(ranking_, std::greater(), [](const RankedShader& one) { return one.contender.share; });
 }

@@ -22,6 +22,7 @@ public:
     struct Consumers {
         Consumer tuner{};
         bool isTuned = false;
+        float leastShare = 0;  // of the GPU's time: the tuner looks only at shaders that take more
         Settings::FrameTimes frameTimes = Settings::FrameTimes::Off;
 
         uint32_t Mask() const;
@@ -31,8 +32,8 @@ public:
     // For shader creation, on any thread. What earlier runs have found out is there from the beginning.
     ShaderRecord& RecordOf(const Key& key, ShaderRecord* parent);
 
-    // On the device's thread, like whoever changes records.
-    void ForgetTimes();
+    // On the device's thread, like whoever changes records. Only shaders that a window has seen take time here.
+    void ForgetCalls();
     void Rank(const WindowTimes& window);
     const std::vector<RankedShader>& Ranking() const { return ranking_; }  // of the last window
 
@@ -50,8 +51,8 @@ private:
     const uint32_t windowFrames_;
     const ShaderCacheHandle& cache_;
     std::mutex creation_;  // one record after the other: the first of two is the one that both get
-    std::mutex mutex_;     // of the table, not of what is in the records
     std::unordered_map<Key, std::unique_ptr<ShaderRecord>, HashOf, AreSame> records_;
+    SeenShaders seen_;
     std::vector<RankedShader> ranking_;
 };
 

@@ -3,10 +3,13 @@
 #include "driver/common/population_count.h"
 #include "driver/profiler/experiment.h"
 
+#include <algorithm>
+
 namespace Profiler {
 
-ShaderRecord::ShaderRecord(const Key& itsKey, ShaderRecord* parent, uint32_t consumers, uint32_t windowFrames)
-    : key(itsKey), root_(parent ? parent->root_ : this), consumers_(consumers) {
+ShaderRecord::ShaderRecord(const Key& itsKey, ShaderRecord* parent, uint32_t consumers, uint32_t windowFrames,
+                           SeenShaders& seen)
+    : key(itsKey), parent_(parent), root_(parent ? parent->root_ : this), consumers_(consumers), seen_(seen) {
     times.frames.resize(windowFrames);
     times.parent = parent ? &parent->times : nullptr;
     root_->wantedTimes_ += PopCount32(consumers);
@@ -17,6 +20,18 @@ ShaderRecord::~ShaderRecord() = default;
 void ShaderRecord::DropInterest(Consumer consumer) {
     if (consumers_ & MaskOf(consumer)) --root_->wantedTimes_;
     consumers_ &= ~MaskOf(consumer);
+}
+
+void ShaderRecord::See() {
+    for (ShaderRecord* one = this; one && !one->isSeen_; one = one->parent_) {
+        seen_.push_back(one);
+        one->isSeen_ = true;
+    }
+}
+
+void ShaderRecord::ForgetCalls() {
+    std::ranges::fill(times.frames, FrameCalls());
+    isSeen_ = false;
 }
 
 void ShaderRecord::Decide(uint32_t inMode, Consumer consumer) {

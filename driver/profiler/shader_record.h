@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 namespace Profiler {
 
@@ -22,9 +23,14 @@ constexpr uint32_t MaskOf(Consumer consumer) {
     return 1u << static_cast<uint32_t>(consumer);
 }
 
+class ShaderRecord;
+
+// Those with calls in the measuring window, and those that they were made of. There may be thousands of others.
+using SeenShaders = std::vector<ShaderRecord*>;
+
 class ShaderRecord {
 public:
-    ShaderRecord(const Key& itsKey, ShaderRecord* parent, uint32_t consumers, uint32_t windowFrames);
+    ShaderRecord(const Key& itsKey, ShaderRecord* parent, uint32_t consumers, uint32_t windowFrames, SeenShaders& seen);
     ~ShaderRecord();
 
     const Key key;
@@ -33,6 +39,14 @@ public:
     // Its draws or dispatches are timed while anybody wants to know of this shader, or of one made of the same.
     bool IsWanted() const { return root_->wantedTimes_.load(std::memory_order_relaxed) != 0; }
     void DropInterest(Consumer consumer);
+
+    // Its calls in a frame of the window, for whoever counts one.
+    FrameCalls& CallsIn(uint32_t frame) {
+        if (!isSeen_) [[unlikely]]
+            See();
+        return times.frames[frame];
+    }
+    void ForgetCalls();
 
     // From now on its shaders run in this mode.
     void Decide(uint32_t inMode, Consumer consumer);
@@ -45,9 +59,14 @@ public:
     std::unique_ptr<Experiment> experiment;  // while there is one
 
 private:
-    ShaderRecord* const root_;               // the shader that it was made of, or itself
+    void See();
+
+    ShaderRecord* const parent_;
+    ShaderRecord* const root_;               // the first that it was made of, or itself
     std::atomic<uint32_t> wantedTimes_ = 0;  // of the root: by so many consumers of so many shaders
     uint32_t consumers_;                     // of this one
+    SeenShaders& seen_;
+    bool isSeen_ = false;
 };
 
 // Something that can be tuned: a shader runs in one of a few modes.

@@ -35,6 +35,13 @@ RingPlace& DeferredReleases::PlaceFor(const LayoutRequest& request) {
     return deferred_[key * kSpread >> (32 - kKindBits)];
 }
 
+// Whoever takes it from its ring accounts for it.
+void DeferredReleases::Leave(DeferredMemory& deferred) {
+    deferred.Leave();
+    bytes_ -= deferred.memory.surfaceSize;
+    --count_;
+}
+
 bool DeferredReleases::Add(AllocationState& memory, uint64_t batch, bool hasToStay) {
     DeferredMemory* const place = memory.deferredPlace;
     if (!place || (memory.belongsToResource && !hasToStay)) return false;
@@ -45,38 +52,40 @@ bool DeferredReleases::Add(AllocationState& memory, uint64_t batch, bool hasToSt
     place->EnterBefore(mayServe ? PlaceFor(memory.layout->request) : deferred_[kKinds]);
     nextDue_ = std::min<uint64_t>(nextDue_, place->dueFence);
     bytes_ += memory.surfaceSize;
+    ++count_;
     place->memory = std::exchange(memory, {});
     return true;
 }
 
 AllocationState DeferredReleases::TakeLike(const SurfaceLayout& layout, uint64_t completedFence) {
+    constexpr uint32_t kMostLooks = 64;  // a ring may hold thousands of another kind
     const std::scoped_lock lock(lock_);
     RingPlace& ring = PlaceFor(layout.request);
-    for (RingPlace* place = ring.next; place != &ring; place = place->next) {
+    RingPlace* place = ring.next;
+    for (uint32_t look = 0; look < kMostLooks && place != &ring; ++look, place = place->next) {
         DeferredMemory& deferred = static_cast<DeferredMemory&>(*place);
         if (std::memcmp(&deferred.memory.layout->request, &layout.request, sizeof layout.request) != 0) continue;
         if (deferred.memory.lastUseFence > completedFence) return {};  // what came later is still busier
-        deferred.Leave();
-        bytes_ -= deferred.memory.surfaceSize;
+        Leave(deferred);
         return deferred.memory;
     }
     return {};
 }
 
-bool DeferredReleases::IsEmpty() {
-    const std::scoped_lock lock(lock_);
-    return std::ranges::all_of(deferred_, &RingPlace::IsAlone);
-}
-
 void DeferredReleases::FreePassed(uint64_t completedFence) {
+    constexpr uint32_t kLeastAtOnce = 32, kSubmissionsForAll = 64;
     if (completedFence < nextDue_) return;
     RingPlace due;
     {
         const std::scoped_lock lock(lock_);
+        uint32_t left = std::max(kLeastAtOnce, count_ / kSubmissionsForAll);
         nextDue_ = UINT64_MAX;
         for (RingPlace& ring : deferred_) {
-            for (; !ring.IsAlone() && First(ring).dueFence <= completedFence; First(ring).EnterBefore(due))
-                bytes_ -= First(ring).memory.surfaceSize;
+            for (; left > 0 && !ring.IsAlone() && First(ring).dueFence <= completedFence; --left) {
+                DeferredMemory& deferred = First(ring);
+                Leave(deferred);
+                deferred.EnterBefore(due);
+            }
             if (!ring.IsAlone()) nextDue_ = std::min<uint64_t>(nextDue_, First(ring).dueFence);
         }
     }
@@ -92,7 +101,7 @@ bool DeferredReleases::FreeAllPassed(uint64_t completedFence) {
                 DeferredMemory& deferred = static_cast<DeferredMemory&>(*place);
                 place = place->next;
                 if (deferred.memory.lastUseFence > completedFence) continue;
-                bytes_ -= deferred.memory.surfaceSize;
+                Leave(deferred);
                 deferred.EnterBefore(due);
             }
         }

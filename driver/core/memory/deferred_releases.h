@@ -30,10 +30,11 @@ public:
     // Deferred memory with the same layout that the GPU has passed; nothing when there is none.
     AllocationState TakeLike(const SurfaceLayout& layout, uint64_t completedFence);
 
-    // After each submission. Memory that may serve again stays for some batches more.
+    // After each submission. Memory that may serve again stays for some batches more. When much becomes due at once,
+    // such as all shaders of a level, it goes little by little, or the next draw would wait for all of it.
     void FreePassed(uint64_t completedFence);
 
-    bool IsEmpty();
+    bool IsEmpty() const { return count_ == 0; }
 
     // When memory is short, or the device goes. Returns whether there was anything to free.
     bool FreeAllPassed(uint64_t completedFence);
@@ -42,11 +43,13 @@ private:
     static constexpr uint32_t kKindBits = 5, kKinds = 1 << kKindBits;
 
     RingPlace& PlaceFor(const LayoutRequest& request);
+    void Leave(DeferredMemory& deferred);
 
     SpinLock lock_;
     // By size, in the order of their release, and so of their due fences. What can't serve again has the last ring.
     std::array<RingPlace, kKinds + 1> deferred_;
     std::atomic<uint64_t> nextDue_ = UINT64_MAX;  // changes under the lock, but a flush looks here first
+    std::atomic<uint32_t> count_ = 0;
     uint64_t bytes_ = 0;
 };
 

@@ -186,6 +186,26 @@ TEST_F(SUITE(GpuMemory), WaitsToBeReleasedWithinABudget) {
     EXPECT_EQ(release(true), 2u) << "what the batch uses always waits";
 }
 
+// No submission takes long because a level's shaders went at once.
+TEST_F(SUITE(GpuMemory), GoesLittleByLittle) {
+    constexpr size_t kReleased = 1000, kMostAtOnce = 50, kMostBatches = 200;
+    const size_t before = device.kernel.Held().allocations;
+    {
+        std::vector<GpuAllocation> released;
+        while (released.size() < kReleased) released.push_back(Allocate(4096));
+    }
+    size_t held = device.kernel.Held().allocations, batches = 0;
+    EXPECT_EQ(held, before + kReleased);
+    for (; held > before && batches < kMostBatches; ++batches) {
+        Submit();
+        device.kernel.RunGpu();
+        const size_t left = device.kernel.Held().allocations;
+        EXPECT_LE(held, left + kMostAtOnce);
+        held = left;
+    }
+    EXPECT_EQ(held, before);
+}
+
 // --- too little ----------------------------------------------------------------------------------------------------
 
 TEST_F(SUITE(GpuMemory), ComesFromWhatWaitsToBeReleased) {
