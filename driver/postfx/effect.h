@@ -27,6 +27,9 @@ public:
     // Answers what to show instead of the surface, or the surface itself.
     virtual D3D10DDI_HRESOURCE Run(const Showing& showing) = 0;
 
+    // Only a part of its last run may have been carried out.
+    virtual void HearOfFailure() {}
+
     // The application's buffers change places: each gets the memory of the next one.
     virtual void Rotate(std::span<const D3D10DDI_HRESOURCE>) {}
     virtual void EndPresent() {}

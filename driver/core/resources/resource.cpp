@@ -55,6 +55,7 @@ Resource::~Resource() {
     if (!isSeenByOthers || tilePool) return;                     // a pool's memory stays until nothing is mapped to it
     Device* const device = Allocations().front().device;
     if (device) DestroySharedAllocations(*device, Allocations(), hRTResource);
+    if (waitingCopy) waitingCopy->Forget();  // a refused batch may have had it
 }
 
 void Resource::ShowToOthers(Device& device) {

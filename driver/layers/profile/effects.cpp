@@ -7,6 +7,7 @@
 #include "driver/postfx/passes/sharpening.h"
 
 #include <algorithm>
+#include <functional>
 
 using postfx::InPlaceEffect;
 using postfx::OwnErrors;
@@ -86,7 +87,7 @@ bool DeviceEffects::Change(D3D11DDIARG_CREATERESOURCE& creation) const {
 }
 
 void DeviceEffects::ForEach(auto work) {
-    for (const Entry& entry : effects_) Try([&] { work(*entry.effect); });
+    for (const Entry& entry : effects_) Try([&] { std::invoke(work, *entry.effect); });
 }
 
 void DeviceEffects::Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE resource) {
@@ -114,7 +115,9 @@ void DeviceEffects::SkipOnce(D3D10DDI_HRESOURCE surface) {
 DeviceEffects::Turn::Turn(DeviceEffects& effects) : predicateOff_(effects.device_), effects_(effects) {
     effects.ForEachOpenQuery(&CountedQuery::Pause);
     effects.next_.CatchUp();
-    effects.refusedBefore_ = effects.RefusedBatches();
+    const uint32_t refused = effects.RefusedBatches();
+    if (refused != effects.refusedBefore_) effects.ForEach(&postfx::Effect::HearOfFailure);
+    effects.refusedBefore_ = refused;
     OwnErrors::TakeLast();
     effects.haveTurn_ = true;
 }
@@ -164,7 +167,10 @@ D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
     device_.core.setSeries(device_.hDevice, false);
     atWork_ = nullptr;
     entry.isOff |= errors.HaveCome() && RefusedBatches() == refusedBefore;
-    return next_.haveErrorsCome ? showing.surface : shown;
+    if (!next_.haveErrorsCome) return shown;
+    entry.effect->HearOfFailure();
+    EndShowing(false);
+    return showing.surface;
 }
 
 D3D10DDI_HRESOURCE DeviceEffects::Turn::Show(const Showing& showing) {

@@ -55,6 +55,11 @@ bool AntiAliasing::MakeWorkspace(AntiAliasedSurface& surface) {
 void AntiAliasing::Process(AntiAliasedSurface& surface) {
     const auto groups = [](UINT size) { return (size + kAaPixelsPerGroup - 1) / kAaPixelsPerGroup; };
     const D3D10DDI_HSHADERRESOURCEVIEW nothing{};
+    if (std::exchange(mayHaveCounted_, false)) {
+        BindForWriting(surface, {});
+        device_.CsSetShader(countWork_);
+        device_.Dispatch(1, 2, 1);
+    }
     for (const InPlaceSurface::Slice& slice : surface.slices) {
         BindForWriting(surface, {});
         device_.CsSetShaderResources(0, 1, &slice.read);

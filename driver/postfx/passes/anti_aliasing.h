@@ -21,6 +21,8 @@ public:
     // Without its shaders it can do nothing.
     bool IsReady() const { return objects_.AreComplete(); }
 
+    void HearOfFailure() override { mayHaveCounted_ = true; }
+
 private:
     bool MakeWorkspace(AntiAliasedSurface& surface) override;
     void Process(AntiAliasedSurface& surface) override;
@@ -33,6 +35,7 @@ private:
     const std::array<D3D10DDI_HSHADER, 4> storeColors_;
     const D3D10DDI_HRESOURCE control_;
     const D3D11DDI_HUNORDEREDACCESSVIEW controlView_;
+    bool mayHaveCounted_ = false;  // something that no run will come to
 };
 
 }  // namespace postfx
