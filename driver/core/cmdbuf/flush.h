@@ -21,7 +21,7 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags = FlushFlags::Unless
 // The same for device functions, which report a failure.
 HRESULT FlushDevice(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
 
-// While a series lasts, each batch builds on those before it: once the kernel driver has refused one, none is submitted.
+// While a series lasts, each batch builds on those before it: once one of them is refused, none is submitted.
 void SetSeries(Device& device, bool lasts);
 
 // Makes the GPU wait for the paging that brings the memory of what is submitted next.

@@ -89,13 +89,12 @@ D3D10DDI_HQUERY CountedQuery::NewPart() {
     return part;
 }
 
-// Without another part it has to count what comes.
-void CountedQuery::Pause() {
+bool CountedQuery::Pause() {
     const D3D10DDI_HQUERY part = NewPart();
-    if (!part.pDrvPrivate) return;
+    if (!part.pDrvPrivate) return false;
     device_.QueryEnd(parts_.back());
     parts_.push_back(part);
-    hasParts_ = isPaused_ = true;
+    return hasParts_ = isPaused_ = true;
 }
 
 void CountedQuery::Resume() {

@@ -22,7 +22,8 @@ public:
     D3D10DDI_HQUERY Begin(RingPlace& open);
     D3D10DDI_HQUERY End();
 
-    void Pause();
+    // False: without another part it goes on counting.
+    bool Pause();
     void Resume();
 
     // Before that, the query itself knows its result. What they are given is as for the device functions.

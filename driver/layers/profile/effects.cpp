@@ -113,7 +113,7 @@ void DeviceEffects::SkipOnce(D3D10DDI_HRESOURCE surface) {
 // --- turns ---------------------------------------------------------------------------------------------------------
 
 DeviceEffects::Turn::Turn(DeviceEffects& effects) : predicateOff_(effects.device_), effects_(effects) {
-    effects.ForEachOpenQuery(&CountedQuery::Pause);
+    effects.isCounted_ = !effects.PauseQueries();
     effects.next_.CatchUp();
     const uint32_t refused = effects.RefusedBatches();
     if (refused != effects.refusedBefore_) effects.ForEach(&postfx::Effect::HearOfFailure);
@@ -129,15 +129,22 @@ DeviceEffects::Turn::~Turn() {
     effects_.ForEachOpenQuery(&CountedQuery::Resume);
 }
 
-void DeviceEffects::ForEachOpenQuery(void (CountedQuery::*work)()) {
+void DeviceEffects::ForEachOpenQuery(auto work) {
     for (RingPlace* place = openQueries_.next; place != &openQueries_; place = place->next)
-        Try([&] { (static_cast<CountedQuery&>(*place).*work)(); });
+        Try([&] { std::invoke(work, static_cast<CountedQuery&>(*place)); });
+}
+
+bool DeviceEffects::PauseQueries() {
+    int counting = 0;
+    ForEachOpenQuery([&](CountedQuery& query) {
+        ++counting;
+        if (query.Pause()) --counting;
+    });
+    return counting == 0;
 }
 
 std::unique_ptr<CountedQuery> DeviceEffects::Accompany(D3D10DDI_QUERY kind, D3D10DDI_HQUERY hQuery) {
-    std::unique_ptr<CountedQuery> query;
-    if (CountedQuery::ResultBytes(kind) != 0) Try([&] { query = std::make_unique<CountedQuery>(next_, kind, hQuery); });
-    return query;
+    return CountedQuery::ResultBytes(kind) == 0 ? nullptr : std::make_unique<CountedQuery>(next_, kind, hQuery);
 }
 
 uint32_t DeviceEffects::RefusedBatches() const {
@@ -151,7 +158,7 @@ void DeviceEffects::ReportLoss() const {
 }
 
 D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
-    if (entry.isOff) return showing.surface;
+    if (entry.isOff || isCounted_) return showing.surface;
     const OwnErrors errors;
     next_.haveErrorsCome = false;
     const uint32_t refusedBefore = RefusedBatches();

@@ -106,7 +106,8 @@ private:
     D3D10DDI_HRESOURCE Run(Entry& entry, const postfx::Showing& showing);
     uint32_t RefusedBatches() const;
     void ReportLoss() const;
-    void ForEachOpenQuery(void (CountedQuery::*work)());
+    void ForEachOpenQuery(auto work);
+    bool PauseQueries();
     bool AddSamples(D3D11DDIARG_CREATERESOURCE& creation) const;
     void SendApplicationState();
 
@@ -116,6 +117,7 @@ private:
     std::vector<Entry> effects_;  // in the order of their work
     RingPlace openQueries_;
     bool haveTurn_ = false;
+    bool isCounted_ = false;      // by the application's queries: no effect works then
     uint32_t refusedBefore_ = 0;  // batches, when the last turn began
     postfx::Effect* atWork_ = nullptr;
     bool expectsVideos_ = false;

@@ -35,11 +35,11 @@ class Reference {
 public:
     explicit Reference(const AdapterInfo& info) : adapter_(info) {}
 
-    const Pixels& Shown(const Halves& halves) {
-        const auto [place, isNew] = shown_.try_emplace(halves);
+    const Pixels& Shown(const Halves& halves, UINT flags) {
+        const auto [place, isNew] = shown_.try_emplace({halves, flags});
         if (isNew) {
             device_.Update(chain_.BackBuffer(), TexelsOf(halves).data(), kWidth * 4);
-            EXPECT_EQ(chain_.Present(0), S_OK);
+            EXPECT_EQ(chain_.Present(flags), S_OK);
             device_.kernel.RunGpu();
             place->second = device_.Contents(device_.kernel.TakePresents().back());
         }
@@ -50,7 +50,7 @@ private:
     host::Adapter adapter_;
     host::Device device_{adapter_};
     host::SwapChain chain_{device_, kWidth, kHeight, DXGI_FORMAT_R8G8B8A8_UNORM, 1};
-    std::map<Halves, Pixels> shown_;
+    std::map<std::pair<Halves, UINT>, Pixels> shown_;
 };
 
 class Application {
@@ -177,11 +177,11 @@ private:
         }
     }
 
-    void ExpectShown(const Buffer& buffer, const Pixels& shown) {
+    void ExpectShown(const Buffer& buffer, const Pixels& shown, UINT flags = 0) {
         CancelFailures();
         NoteErrors();
         if (isUncertain_) return;
-        const Pixels& expected = reference_.Shown(buffer.now);
+        const Pixels& expected = reference_.Shown(buffer.now, flags);
         EXPECT_TRUE(shown == expected || (mayHaveFailed_ && shown == TexelsOf(buffer.now)));
     }
     bool Present(const Buffer& buffer, UINT flags) {
@@ -189,7 +189,7 @@ private:
         isUncertain_ |= Failed(hr);
         device_.kernel.RunGpu();
         const std::vector<host::Present> presents = device_.kernel.TakePresents();
-        if (!presents.empty()) ExpectShown(buffer, device_.Contents(presents.back()));
+        if (!presents.empty()) ExpectShown(buffer, device_.Contents(presents.back()), flags);
         return Succeeded(hr);
     }
     void Blit() { Present(AnyWindow().buffers[0], 0); }
@@ -289,18 +289,27 @@ private:
         device_.Create(host::Texture{.width = kWidth, .height = kHeight, .usage = kStaging});
 };
 
+constexpr struct {
+    const char* name;
+    host::PictureSettings settings;
+    bool filters = false;  // by a pass that has another surface shown
+} kEffects[] = {
+    {"anti-aliasing", {.antiAliasing = 1}},
+    {"sharpening", {.sharpens = 1, .percent = 50}},
+    {"filter", {}, true},
+};
+
 TEST(Windows, ShowWhatIsDrawnWhateverFails) {
     const uint32_t seed = RandomSeed();
     std::mt19937 random(seed);
     for (const Family family : host::kFamilies) {
-        for (const host::PictureSettings& settings :
-             {host::PictureSettings{.antiAliasing = 1}, {.sharpens = 1, .percent = 50}}) {
+        for (const auto& [name, settings, filters] : kEffects) {
             const uint64_t memory = uint64_t{1} << (random() % 2 ? 16 : 29);
-            SCOPED_TRACE(testing::Message() << host::NameOf(family) << ", anti-aliasing " << settings.antiAliasing
-                                            << ", memory " << memory);
+            SCOPED_TRACE(testing::Message() << host::NameOf(family) << ", " << name << ", memory " << memory);
             const host::ControlPanel panel(settings);
             AdapterInfo info = host::DefaultAdapterInfo(family);
             info.Set(adapter_info::kLocalMemorySize, memory);
+            if (filters) FilterPictures(panel, info);
             Application(info, random()).Run(100);
         }
     }

@@ -16,11 +16,17 @@ struct HasRoomForCounted : ForEffects {
 struct AccompaniesQuery : ForEffects {
     static void Call(const auto& next, const D3D10DDIARG_CREATEQUERY* creation, D3D10DDI_HQUERY hQuery,
                      RuntimeHandle hRTQuery) {
-        next(creation, hQuery, hRTQuery);
         const ProfileDevice& device = next.device;
-        const bool isThere = hQuery.pDrvPrivate && *static_cast<void**>(hQuery.pDrvPrivate);  // the next layer's object
-        PutNote(hQuery.pDrvPrivate, device.nextBytes.query,
-                isThere ? device.effects->Accompany(creation->Query, hQuery).release() : nullptr);
+        std::unique_ptr<CountedQuery> counted;
+        PutNote(hQuery.pDrvPrivate, device.nextBytes.query, counted.get());
+        try {
+            if (creation && hQuery.pDrvPrivate) counted = device.effects->Accompany(creation->Query, hQuery);
+        } catch (const std::bad_alloc&) {  // alone, it would count what effects do
+            *static_cast<void**>(hQuery.pDrvPrivate) = nullptr;
+            return device.Report(E_OUTOFMEMORY);
+        }
+        next(creation, hQuery, hRTQuery);
+        if (IsMade(hQuery)) PutNote(hQuery.pDrvPrivate, device.nextBytes.query, counted.release());
     }
 };
 
