@@ -98,9 +98,10 @@ private:
         return errors;
     }
 
-    // Whoever gets nothing hears why, once. Effects make calls of their own meanwhile.
+    // Whoever gets nothing hears why, once. What was done before may have ended in the loss, too. Effects make calls of
+    // their own meanwhile.
     void ExpectNews(bool isDone, const std::vector<HRESULT>& errors) {
-        EXPECT_EQ(errors.empty(), isDone);
+        EXPECT_TRUE(isDone || !errors.empty());
         EXPECT_TRUE(hasEffects_ || errors.size() <= 1);
     }
 

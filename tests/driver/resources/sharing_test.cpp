@@ -1,5 +1,6 @@
 // Resources that several devices use, and the auxiliary surfaces that go with them.
 #include "host/runtime/swap_chain.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/drawing.h"
 #include "tests/driver/event_providers.h"
@@ -120,70 +121,96 @@ TEST_P(SharedResources, ForeignDataIsRefused) {
 
 // --- turns -----------------------------------------------------------------------------------------------------------
 
-// One of the devices that clear and read a texture in turn.
-struct User {
-    static constexpr INT kWidth = 150, kHeight = 70;
-    static constexpr Rows kRows{kWidth * 4, kHeight};
+// What each subresource holds.
+using Contents = std::vector<std::vector<uint32_t>>;
+
+// One of the devices that write and read a texture in turn.
+class User {
+public:
+    User(host::Device& itsDevice, D3D10DDI_HRESOURCE texture, const TextureCase& itsKind)
+        : device(itsDevice), shared(texture), kind_(itsKind), copy_([&] {
+              Texture staging = kind_.texture;
+              staging.bind = staging.misc = 0;
+              staging.usage = kStaging;
+              return device.Create(staging);
+          }()) {
+        CreateViews();
+    }
 
     host::Device& device;
     D3D10DDI_HRESOURCE shared;
-    D3D10DDI_HRENDERTARGETVIEW view = device.Create(host::RenderTargetView{shared});
-    const D3D10DDI_HRESOURCE copy = device.Create(Texture{.width = kWidth, .height = kHeight, .usage = kStaging});
-    const D3D10DDI_HQUERY event = device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_EVENT});
-    host::SwapChain shown{device, 8, 8};
+    std::vector<D3D10DDI_HRENDERTARGETVIEW> views;  // by subresource
 
-    std::vector<uint32_t> Read() {
-        device.ResourceCopy(copy, shared);
-        const ByteVector bytes = ReadMapped(device, copy, kRows);
-        std::vector<uint32_t> texels(bytes.size() / 4);
-        std::memcpy(texels.data(), bytes.data(), bytes.size());
-        return texels;
-    }
-
-    void WaitForAll() {
-        BOOL isDone = FALSE;
-        device.QueryEnd(event);
-        while (!isDone) device.QueryGetData(event, &isDone, sizeof isDone, 0);
-        EXPECT_THAT(device.TakeErrors(), testing::Each(DXGI_DDI_ERR_WASSTILLDRAWING));
-    }
-    void LeaveTo(User& other) {
-        device.Destroy(view);
-        device.Destroy(shared);
-        shared = device.Open(other.device, other.shared);
-        view = device.Create(host::RenderTargetView{shared});
+    Contents Read() {
+        device.ResourceCopy(copy_, shared);
+        Contents contents(views.size());
+        for (UINT i = 0; i < contents.size(); ++i) {
+            const ByteVector bytes = ReadMapped(device, copy_, kind_.RowsOf(i), i);
+            contents[i].resize(bytes.size() / sizeof(uint32_t));
+            std::memcpy(contents[i].data(), bytes.data(), bytes.size());
+        }
+        return contents;
     }
 
     // What the application has done is done for the other device, too, after each of these.
-    void HandOver(User& other, INT how) {
+    static constexpr UINT kWaysToHandOver = 5;
+    void HandOver(const User& other, UINT how) {
         switch (how) {
             case 0:
                 return void(device.dxgi.ResolveSharedResource({.hResource = shared}));
             case 1:
-                return void(shown.Present());
+                return void(shown_.Present());
             case 2:
-                return WaitForAll();
+                return WaitForQuery();
             case 3:
-                return LeaveTo(other);
+                return Reopen(other);
             default:
                 return void(device.Flush(0, 0));
         }
     }
+
+private:
+    void CreateViews() {
+        const Texture& texture = kind_.texture;
+        for (UINT i = 0; i < texture.mips * texture.slices; ++i)
+            views.push_back(device.Create(host::RenderTargetView{
+                .resource = shared, .mip = i % texture.mips, .first = i / texture.mips, .count = 1}));
+    }
+
+    void WaitForQuery() {
+        BOOL isDone = FALSE;
+        device.QueryEnd(event_);
+        while (!isDone) device.QueryGetData(event_, &isDone, sizeof isDone, 0);
+        EXPECT_THAT(device.TakeErrors(), testing::Each(DXGI_DDI_ERR_WASSTILLDRAWING));
+    }
+    void Reopen(const User& other) {
+        for (const auto view : std::exchange(views, {})) device.Destroy(view);
+        device.Destroy(shared);
+        shared = device.Open(other.device, other.shared);
+        CreateViews();
+    }
+
+    const TextureCase& kind_;
+    const D3D10DDI_HRESOURCE copy_;
+    const D3D10DDI_HQUERY event_ = device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_EVENT});
+    host::SwapChain shown_{device, 8, 8};
 };
 
-void TakeTurns(host::Device& first, host::Device& second) {
-    constexpr INT kWidth = User::kWidth, kHeight = User::kHeight;
+void TakeTurns(host::Device& first, host::Device& second, const TextureCase& kind, std::mt19937& random) {
     constexpr std::pair<Color, uint32_t> kColors[] = {
         {kRed, kRedTexel}, {kGreen, kGreenTexel}, {{0, 0, 0, 0}, 0}, {{0.2f, 0.4f, 0.6f, 1}, 0xFF996633}};
-    std::mt19937 random(RandomSeed());
     const auto below = [&](size_t end) { return static_cast<INT>(random() % end); };
 
-    const auto created = first.Create(Texture{.width = kWidth,
-                                              .height = kHeight,
-                                              .bind = kTarget | kSampled | kShown,
-                                              .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
-    User users[] = {{first, created}, {second, second.Open(first, created)}};
-    std::vector<uint32_t> texels(kWidth * kHeight);
-    first.Update(created, texels.data(), User::kRows.bytes);
+    const auto created = first.Create(kind.texture);
+    std::array users = {User(first, created, kind), User(second, second.Open(first, created), kind)};
+    Contents contents(users[0].views.size());
+    const auto update = [&](host::Device& device, D3D10DDI_HRESOURCE texture, UINT subresource) {
+        const Rows rows = kind.RowsOf(subresource);
+        contents[subresource].assign(rows.Size() / sizeof(uint32_t), random());
+        device.Update(texture, contents[subresource].data(), rows.bytes, 0, subresource);
+    };
+    for (UINT i = 0; i < contents.size(); ++i) update(first, created, i);
+
     for (int turn = 0; turn < 60 && !testing::Test::HasFailure(); ++turn) {
         const INT whose = below(2);
         User& user = users[whose];
@@ -192,28 +219,58 @@ void TakeTurns(host::Device& first, host::Device& second) {
         if (isAcquired) device.AcquireResource(&user.shared, 0);
         for (int step = below(4); step > 0; --step) {
             const auto& [color, texel] = kColors[below(std::size(kColors))];
-            D3D10_DDI_RECT area{0, 0, kWidth, kHeight};
-            if (below(3) == 0) {
-                device.ClearRenderTargetView(user.view, color.data());
-            } else {
-                area = {below(kWidth / 2), below(kHeight / 2), kWidth / 2 + below(kWidth / 2), kHeight / 2};
-                device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, user.view.pDrvPrivate, color.data(), &area, 1);
+            const auto subresource = static_cast<UINT>(below(contents.size()));
+            const D3D10_DDI_BOX whole = kind.BoxOf(subresource % kind.texture.mips);
+            D3D10_DDI_RECT area{0, 0, whole.right, whole.bottom};
+            const D3D10DDI_HRENDERTARGETVIEW view = user.views[subresource];
+            switch (below(4)) {
+                case 0:
+                    update(device, user.shared, subresource);
+                    continue;
+                case 1:
+                    device.ClearRenderTargetView(view, color.data());
+                    break;
+                default:
+                    area = {below(area.right), below(area.bottom), area.right, area.bottom};
+                    device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, color.data(), &area, 1);
             }
             for (INT y = area.top; y < area.bottom; ++y)
-                std::fill_n(&texels[y * kWidth + area.left], area.right - area.left, texel);
+                std::fill_n(&contents[subresource][y * whole.right + area.left], area.right - area.left, texel);
         }
         if (below(2)) {
-            EXPECT_TRUE(user.Read() == texels) << "turn " << turn << " of device " << (&user - users);
+            EXPECT_TRUE(user.Read() == contents) << "turn " << turn << " of device " << whose;
         }
         if (isAcquired)
             device.ReleaseResource(&user.shared, 0);
         else
-            user.HandOver(users[1 - whose], below(5));
+            user.HandOver(users[1 - whose], below(User::kWaysToHandOver));
+    }
+}
+
+// On adapters of several kinds.
+void TakeTurns(Family family) {
+    using namespace adapter_info;
+    constexpr UINT kBind = kTarget | kSampled | kShown, kShared = D3D10_DDI_RESOURCE_MISC_SHARED;
+    const TextureCase kTextures[] = {
+        {"one", {.width = 150, .height = 70, .bind = kBind, .misc = kShared}},
+        {"not shown", {.width = 150, .height = 70, .bind = kTarget | kSampled, .misc = kShared}},
+        {"with mips", {.width = 50, .height = 36, .bind = kBind, .misc = kShared, .mips = 4}},
+        {"several", {.width = 40, .height = 40, .bind = kBind | kAccessed, .misc = kShared, .mips = 2, .slices = 3}},
+    };
+    const std::vector<AdapterBit> kKinds[] = {
+        {}, {kHardwareBindingTables, kGatherPool}, {kBindingTablePoolRequired}, {kCompressesOrClears}};
+    std::mt19937 random(RandomSeed());
+    for (const auto& features : kKinds) {
+        const TextureCase& texture = kTextures[random() % std::size(kTextures)];
+        SCOPED_TRACE(testing::Message() << texture.name << ", kind " << (&features - kKinds) << " of adapter");
+        host::Adapter adapter(InfoWith(family, features));
+        host::Device first(adapter), second(adapter);
+        TakeTurns(first, second, texture, random);
     }
 }
 
 TEST_P(SharedResources, ServeDevicesInTurn) {
-    TakeTurns(device, other);
+    TakeTurns(GetParam());
 }
 
 // It never flushes.
@@ -250,7 +307,7 @@ TEST_P(CompressedResources, AreSharedWithTheirAuxiliary) {
 }
 
 TEST_P(CompressedResources, ServeDevicesInTurn) {
-    TakeTurns(device, other);
+    TakeTurns(GetParam());
 }
 
 TEST_P(CompressedResources, DepthHasAHierarchyAndItsClearValue) {
