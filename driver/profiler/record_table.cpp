@@ -3,6 +3,7 @@
 #include "driver/profiler/results.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Profiler {
 
@@ -23,25 +24,31 @@ ShaderRecord& RecordTable::RecordOf(const Key& key, ShaderRecord* parent) {
     return *records_.emplace(key, std::move(record)).first->second;
 }
 
+void RecordTable::ForEachSeen(auto work) {
+    for (RingPlace* place = seen_.next; place != &seen_;) {
+        auto& record = static_cast<ShaderRecord&>(*std::exchange(place, place->next));
+        work(record);
+    }
+}
+
 void RecordTable::ForgetCalls() {
-    for (ShaderRecord* const record : seen_) record->ForgetCalls();
-    seen_.clear();
+    ForEachSeen([](ShaderRecord& record) { record.ForgetCalls(); });
 }
 
 void RecordTable::Rank(const WindowTimes& window) {
     std::vector<ShaderTimes*> times;
-    for (ShaderRecord* const record : seen_) times.push_back(&record->times);
+    ForEachSeen([&](ShaderRecord& record) { times.push_back(&record.times); });
     Evaluate(times, window);
 
     ranking_.clear();
-    for (ShaderRecord* const record : seen_) {
-        if (record->times.isKnown) record->DropInterest(Consumer::FrameTimes);
-        Contender contender{.share = window.ShareOf(record->times.ticks), .hash = record->Hash()};
-        if (contender.share <= consumers_.leastShare) continue;
-        for (const FrameCalls& frame : record->times.frames)
+    ForEachSeen([&](ShaderRecord& record) {
+        if (record.times.isKnown) record.DropInterest(Consumer::FrameTimes);
+        Contender contender{.share = window.ShareOf(record.times.ticks), .hash = record.Hash()};
+        if (contender.share <= consumers_.leastShare) return;
+        for (const FrameCalls& frame : record.times.frames)
             if (frame.AreKnown()) contender.frames.push_back(frame.Ticks());
-        ranking_.push_back({record, std::move(contender)});
-    }
+        ranking_.push_back({&record, std::move(contender)});
+    });
     std::ranges::stable_sort(ranking_, std::greater(), [](const RankedShader& one) { return one.contender.share; });
 }
 

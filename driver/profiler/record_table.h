@@ -1,6 +1,7 @@
 // The records of one kind, for as long as the device lives.
 #pragma once
 
+#include "driver/common/ring_place.h"
 #include "driver/profiler/shader_record.h"
 #include "driver/shadercache/shader_cache.h"
 
@@ -47,12 +48,14 @@ private:
         bool operator()(const Key& a, const Key& b) const { return a == b && a.extra == b.extra; }
     };
 
+    void ForEachSeen(auto work);
+
     const Consumers consumers_;
     const uint32_t windowFrames_;
     const ShaderCacheHandle& cache_;
     std::mutex creation_;  // one record after the other: the first of two is the one that both get
     std::unordered_map<Key, std::unique_ptr<ShaderRecord>, HashOf, AreSame> records_;
-    SeenShaders seen_;
+    RingPlace seen_;
     std::vector<RankedShader> ranking_;
 };
 

@@ -8,7 +8,7 @@
 namespace Profiler {
 
 ShaderRecord::ShaderRecord(const Key& itsKey, ShaderRecord* parent, uint32_t consumers, uint32_t windowFrames,
-                           SeenShaders& seen)
+                           RingPlace& seen)
     : key(itsKey), parent_(parent), root_(parent ? parent->root_ : this), consumers_(consumers), seen_(seen) {
     times.frames.resize(windowFrames);
     times.parent = parent ? &parent->times : nullptr;
@@ -23,15 +23,12 @@ void ShaderRecord::DropInterest(Consumer consumer) {
 }
 
 void ShaderRecord::See() {
-    for (ShaderRecord* one = this; one && !one->isSeen_; one = one->parent_) {
-        seen_.push_back(one);
-        one->isSeen_ = true;
-    }
+    for (ShaderRecord* one = this; one && one->IsAlone(); one = one->parent_) one->EnterBefore(seen_);
 }
 
 void ShaderRecord::ForgetCalls() {
     std::ranges::fill(times.frames, FrameCalls());
-    isSeen_ = false;
+    Leave();
 }
 
 void ShaderRecord::Decide(uint32_t inMode, Consumer consumer) {

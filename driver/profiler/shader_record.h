@@ -3,6 +3,7 @@
 // searches for it while the application draws.
 #pragma once
 
+#include "driver/common/ring_place.h"
 #include "driver/profiler/shader_times.h"
 #include "driver/profiler/trial.h"
 #include "driver/shadercache/shader_records.h"
@@ -10,7 +11,6 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <vector>
 
 namespace Profiler {
 
@@ -23,14 +23,11 @@ constexpr uint32_t MaskOf(Consumer consumer) {
     return 1u << static_cast<uint32_t>(consumer);
 }
 
-class ShaderRecord;
-
-// Those with calls in the measuring window, and those that they were made of. There may be thousands of others.
-using SeenShaders = std::vector<ShaderRecord*>;
-
-class ShaderRecord {
+// Those with calls in the measuring window are in a ring, and those that they were made of. There may be thousands of
+// others.
+class ShaderRecord : public RingPlace {
 public:
-    ShaderRecord(const Key& itsKey, ShaderRecord* parent, uint32_t consumers, uint32_t windowFrames, SeenShaders& seen);
+    ShaderRecord(const Key& itsKey, ShaderRecord* parent, uint32_t consumers, uint32_t windowFrames, RingPlace& seen);
     ~ShaderRecord();
 
     const Key key;
@@ -42,7 +39,7 @@ public:
 
     // Its calls in a frame of the window, for whoever counts one.
     FrameCalls& CallsIn(uint32_t frame) {
-        if (!isSeen_) [[unlikely]]
+        if (IsAlone()) [[unlikely]]
             See();
         return times.frames[frame];
     }
@@ -65,8 +62,7 @@ private:
     ShaderRecord* const root_;               // the first that it was made of, or itself
     std::atomic<uint32_t> wantedTimes_ = 0;  // of the root: by so many consumers of so many shaders
     uint32_t consumers_;                     // of this one
-    SeenShaders& seen_;
-    bool isSeen_ = false;
+    RingPlace& seen_;
 };
 
 // Something that can be tuned: a shader runs in one of a few modes.
