@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <initializer_list>
 
 namespace {
 
@@ -25,13 +26,28 @@ uint32_t ProductOf(const AdapterInfo& info) {
 
 // --- the table -----------------------------------------------------------------------------------------------------
 
+class Applications {
+public:
+    // Of a row that has too many, the compiler shows the names.
+    consteval Applications(std::initializer_list<std::string_view> names) {
+        if (names.size() > names_.size()) throw "Applications have room for fewer names";
+        std::ranges::copy(names, names_.begin());
+    }
+
+    auto begin() const { return names_.begin(); }
+    auto end() const { return names_.end(); }
+
+private:
+    std::array<std::string_view, 32> names_;
+};
+
 // The driver reads the flags that have a name. Those that are numbers are meant for companion libraries: the one that
 // lays out surfaces sees the whole table of flags; the shader compiler, which could use most, isn't told of any.
 struct WorkaroundRow {
     std::string_view name;
     AdapterBit flag;
     Products products;
-    std::array<std::string_view, 24> applications;
+    Applications applications;
 };
 
 // clang-format off

@@ -1,5 +1,5 @@
-// What is to be done differently for single applications. Each is a flag of the adapter's facts (adapter_fields.h),
-// which is read where it applies.
+// What is to be done differently for single applications. Each is a flag of the adapter's facts. Those that the driver
+// reads, where they apply, have names in adapter_fields.h; the others are for companion libraries.
 #pragma once
 
 #include "kernel_driver/adapter_info.h"

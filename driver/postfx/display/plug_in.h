@@ -6,8 +6,7 @@
 //     no signing tool writes later. The machine says with which key (plug_in_file.h).
 //   - It exports DPPPlugin_Initialize, which answers 0, and DPPPlugin_Uninitialize.
 //   - It describes a first frame for each device, and answers 0. By then the output has a pixel shader in its
-//   container:
-//     this gets the picture's coordinates, the picture in slot 0, and the tables behind it.
+//     container: this gets the picture's coordinates, the picture in slot 0, and the tables behind it.
 //   - Before anything is drawn it gives constants. Tables, up to three, have texels of 4 bytes, and none goes without.
 //   - What it points to stays until it describes another frame for the device. It is called by one device at a time.
 //
