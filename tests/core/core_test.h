@@ -6,6 +6,7 @@
 #pragma once
 
 #include "driver/core/device/device.h"
+#include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
 #include "tests/device_test.h"
 
@@ -40,6 +41,19 @@ struct OpenedDevice : WithoutProfileLayer {
         GpuAllocation memory;
         EXPECT_EQ(CreateInternalAllocation(core, kind, size, memory, contents), S_OK);
         return memory;
+    }
+
+    // All that is left, for tests that write more than they ask for.
+    void PromiseAll() {
+        CommandBuffer& commands = core.commands;
+        stream.Promise(stream.Room());
+        for (StateHeap* const heap : {&commands.surfaceHeap, &commands.dynamicHeap}) heap->Promise(heap->Room());
+    }
+
+    // With commands that do nothing.
+    void FillBatch(uint32_t room) {
+        PromiseAll();
+        while (stream.Room() > room) stream.Write(MiNoop{});
     }
 
     // So that what is written soon needs another window or batch.

@@ -33,6 +33,7 @@ void StartBatch(Device& device) {
     ReferenceOwnMemory(device, commands.markers);
     EmitStartState(device);
     commands.startStateEnd = commands.stream.Offset();
+    Promise(commands, {});  // from here on, everybody asks
     LoseState(device, kAllState);
 }
 

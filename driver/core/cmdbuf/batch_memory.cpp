@@ -80,6 +80,7 @@ void PointTo(StateHeap& heap, GpuAllocation& memory, uint32_t size) {
     heap.base = 0;
     heap.size = std::min(size, heap.limits.maxWindow);
     heap.used = std::min(StateHeap::kFirstOffset, heap.size);
+    heap.promised.Set(heap.size);
 }
 
 }  // namespace

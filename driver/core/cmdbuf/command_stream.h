@@ -1,6 +1,7 @@
 // The batch that is being written.
 #pragma once
 
+#include "driver/common/debug_only.h"
 #include "driver/common/write_combined.h"
 #include "driver/core/hardware/commands/encoding.h"
 
@@ -18,6 +19,7 @@ struct CommandStream {
     uint32_t* next = nullptr;  // a pointer, so that the stores through it can't touch it and it stays in a register
     uint32_t* end = nullptr;   // where the reserve begins
     uint32_t size = 0;         // bytes of the whole buffer
+    [[no_unique_address]] DebugOnly<uint32_t> promised = UINT32_MAX;  // where the room ends that was asked for
 
     uint32_t Offset() const { return static_cast<uint32_t>(next - base) * sizeof(uint32_t); }
 
@@ -47,12 +49,16 @@ struct CommandStream {
         CopyDwords(Take(dwords.size()), dwords.data(), dwords.size());
     }
 
+    // What is written next may take so much.
+    void Promise(uint32_t bytes) { promised.Set(Offset() + bytes); }
+
     // Goes on behind what stands there from an earlier batch.
     void Keep(uint32_t bytes) { next += bytes / sizeof *next; }
 
 private:
     [[gnu::always_inline]] uint32_t* Take(size_t dwords) {
-        assert(Offset() + dwords * sizeof(uint32_t) <= size && "more written than room was made for");
+        assert(Offset() + dwords * sizeof(uint32_t) <= size && "more written than there is room");
+        assert(Offset() + dwords * sizeof(uint32_t) <= promised.Get() && "more written than room was asked for");
         return std::exchange(next, next + dwords);
     }
 };

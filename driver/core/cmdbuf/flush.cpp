@@ -36,6 +36,7 @@ void EmitMarkForTool(Device& device) {
 
 void EmitEndOfBatch(Device& device) {
     CommandBuffer& commands = device.commands;
+    commands.stream.Promise(kCommandReserve);
     if (kFamily == Family::Kin9 && (commands.submitData.pipeline & kPipelineUseMask) == kPipelineGpgpu &&
         device.info.Has(adapter_info::kPreemptAfterCompute)) {
         EmitBarrier(device, Barrier::FullCacheFlush);

@@ -17,8 +17,9 @@ constexpr uint32_t kAnswer = 1;  // always: failures go to the runtime
 constexpr uint32_t kEnoughRoom = 1024;
 
 bool MakeSpace(Device& device, uint32_t bytes) {
-    if (std::max(bytes, kEnoughRoom) <= device.commands.stream.Room()) return true;
-    return Succeeded(MakeRoom(device, {.commands = bytes}));
+    const bool isThere = std::max(bytes, kEnoughRoom) <= device.commands.stream.Room();
+    if (isThere) Promise(device.commands, {.commands = bytes});
+    return isThere || Succeeded(MakeRoom(device, {.commands = bytes}));
 }
 
 template <Encodable... Commands>

@@ -32,6 +32,7 @@ bool RefersToEnough(const CommandBuffer& commands) {
 
 bool GoOnInWindow(Device& device, StateHeap& heap, uint32_t bytes) {
     if (!OpenWindow(heap, bytes)) return false;
+    device.commands.stream.Promise(kHeapBasesBytes);
     EmitHeapBases(device);
     if (&heap == &device.commands.surfaceHeap) WriteNullSurfaces(device);
     LoseState(device, kSurfaceBoundState);
@@ -74,6 +75,8 @@ HRESULT MakeRoom(Device& device, const SpaceNeed& need) {
     const HRESULT hr = TryToMakeRoom(device, need);
     if (Failed(hr))
         device.live.sent.Forget(device.marks.stateDirty);  // a set function that fails leaves its group as it was
+    else
+        Promise(device.commands, need);
     return hr;
 }
 

@@ -37,15 +37,28 @@ inline constexpr uint32_t kKeptFreeCommands = 4096;
            fits(commands.vertexRing, need.vertices) && fits(commands.instructionHeap, need.kernels);
 }
 
+// For whoever has found out that there is room: debug builds see that no more is written.
+[[gnu::always_inline]] inline void Promise(CommandBuffer& commands, const SpaceNeed& need) {
+    commands.stream.Promise(need.commands);
+    commands.dynamicHeap.Promise(need.dynamic);
+    commands.surfaceHeap.Promise(need.surfaces);
+    commands.bindingTablePool.Promise(need.tables);
+    commands.gatherPool.Promise(need.gathered);
+    commands.vertexRing.Promise(need.vertices);
+    commands.instructionHeap.Promise(need.kernels);
+}
+
 // For EnsureSpace alone.
 HRESULT MakeRoom(Device& device, const SpaceNeed& need);
 
 // Makes room, flushing when it must. State that a flush lost is marked dirty. Failures are already reported; a need
 // larger than a whole buffer is refused.
 [[gnu::always_inline]] inline HRESULT EnsureSpace(Device& device, const SpaceNeed& need) {
-    const CommandBuffer& commands = device.commands;
-    if (HasRoom(commands, need) && commands.MayReferToMore()) [[likely]]
+    CommandBuffer& commands = device.commands;
+    if (HasRoom(commands, need) && commands.MayReferToMore()) [[likely]] {
+        Promise(commands, need);
         return S_OK;
+    }
     // A copy, so that the need itself stays in registers.
     return MakeRoom(
         device, {need.commands, need.dynamic, need.surfaces, need.tables, need.gathered, need.vertices, need.kernels});

@@ -2,6 +2,7 @@
 // window's start, which is the base that the hardware knows.
 #pragma once
 
+#include "driver/common/debug_only.h"
 #include "driver/core/memory/gpu_allocation.h"
 
 #include <algorithm>
@@ -33,14 +34,19 @@ struct StateHeap {
     uint32_t base = 0;         // where the window begins in its memory
     uint32_t nextSize = 0;     // wanted for the next batch's memory
     HeapLimits limits;
+    [[no_unique_address]] DebugOnly<uint32_t> promised = UINT32_MAX;  // where the room ends that was asked for
 
     uint32_t Room() const { return size - used; }
     bool HasRoom(uint32_t bytes) const { return std::max(bytes, limits.keptFree) <= Room(); }
 
+    // What is taken next may be so much.
+    void Promise(uint32_t bytes) { promised.Set(used + bytes); }
+
     // The caller has made sure of room, alignment included.
     HeapSpace Take(uint32_t bytes, uint32_t alignment) {
         const uint32_t offset = (used + alignment - 1) & ~(alignment - 1);
-        assert(offset + bytes <= size && "more taken than room was made for");
+        assert(offset + bytes <= size && "more taken than there is room");
+        assert(offset + bytes <= promised.Get() && "more taken than room was asked for");
         used = offset + bytes;
         return {cpu + offset, offset};
     }

@@ -3,6 +3,7 @@
 #include "driver/common/exceptions.h"
 #include "driver/common/made_objects.h"
 #include "driver/core/cmdbuf/call_recorder.h"
+#include "driver/core/cmdbuf/space.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/handles.h"
@@ -51,6 +52,8 @@ struct Guarded<slot, function, failure, Result(DDI_CALL*)(D3D10DDI_HDEVICE, Argu
             if constexpr (MayReportLoss(slot)) BeginCall(DeviceFrom(hDevice));
             if constexpr (kDeviceFunctions[slot].recorded == RecordedWork::Behind)
                 ReplayRecordedCalls(DeviceFrom(hDevice));
+            if constexpr (kDeviceFunctions[slot].layer != LayerTreatment::Direct)
+                Promise(DeviceFrom(hDevice).commands, {});
             return function(hDevice, arguments...);
         } catch (...) {
             ReportError(DeviceFrom(hDevice), ResultOfException(), ErrorSite::Memory);

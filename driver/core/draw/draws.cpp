@@ -19,6 +19,7 @@ namespace {
 
 [[gnu::always_inline]] inline void DrawPrimitive(Device& device, Primitive primitive) {
     if (IsPlainDraw(device, primitive.instances == 1)) [[likely]] {
+        device.commands.stream.Promise(kPrimitiveBytes);
         primitive.predicated = device.predicationEnabled;
         device.commands.stream.Write(primitive);
         return ForgetBarriers(device);

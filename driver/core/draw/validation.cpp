@@ -107,11 +107,16 @@ bool SendGroups(Device& device, StateMask marked) {
 constexpr uint32_t kDrawBytes = kPrimitiveBytes + kVertexSpaceBytes + kPipelineSwitchBytes + SizeOf<HullStage> +
                                 kBarrierBytes + kProfiledCallBytes + ByFamily(kModeBytes, 0u);
 
+SpaceNeed NeedOfDraw(const Device& device) {
+    SpaceNeed need{.commands = kDrawBytes + kGraphicsStages * kNeedOfStageOff.commands};
+    ForEachStage(device.shaders.on, [&](Stage stage) { need += device.shaders.At(stage).program->needOfDraws; });
+    return need;
+}
+
 // With what heaps keep free at least.
 void WorkOutNeed(Device& device) {
     const CommandBuffer& commands = device.commands;
-    SpaceNeed need{.commands = kDrawBytes + kGraphicsStages * kNeedOfStageOff.commands};
-    ForEachStage(device.shaders.on, [&](Stage stage) { need += device.shaders.At(stage).program->needOfDraws; });
+    SpaceNeed need = NeedOfDraw(device);
     need.commands = std::max(need.commands, kKeptFreeCommands);
     need.dynamic = std::max(need.dynamic, commands.dynamicHeap.limits.keptFree);
     need.surfaces = std::max(need.surfaces, commands.surfaceHeap.limits.keptFree);
@@ -124,12 +129,14 @@ void WorkOutNeed(Device& device) {
 }
 
 // Whether the draw can write all that it needs.
-[[gnu::always_inline]] inline bool IsReady(const Device& device) {
-    const CommandBuffer& commands = device.commands;
+[[gnu::always_inline]] inline bool IsReady(Device& device) {
+    CommandBuffer& commands = device.commands;
     const SpaceNeed& need = device.bindings.needOfDraws;
-    return AreBindingsReady(device, device.shaders.on) && need.commands <= commands.stream.Room() &&
-           need.dynamic <= commands.dynamicHeap.Room() && need.surfaces <= commands.surfaceHeap.Room() &&
-           commands.MayReferToMore() && ((need.tables | need.gathered) == 0 || HasRoomInPools(device));
+    const bool isReady = AreBindingsReady(device, device.shaders.on) && need.commands <= commands.stream.Room() &&
+                         need.dynamic <= commands.dynamicHeap.Room() && need.surfaces <= commands.surfaceHeap.Room() &&
+                         commands.MayReferToMore() && ((need.tables | need.gathered) == 0 || HasRoomInPools(device));
+    if (commands.stream.promised.kIsKept && isReady) Promise(commands, NeedOfDraw(device));
+    return isReady;
 }
 
 // May lose what was sent.

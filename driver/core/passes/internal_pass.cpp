@@ -113,6 +113,7 @@ void EndInternalPass(Device& device, Barrier closing, bool bit5Of7004) {
 }
 
 HRESULT InternalPass::Finish() {
+    isFinished_.Set(true);
     if (batch_ == 0 || device_.removed) return result_;
     EndInternalPass(device_, description_.closing, restoresBit5Of7004_);
     const bool isOver = batch_ != device_.commands.batchFence;
@@ -127,6 +128,8 @@ HRESULT InternalPass::MakeRoom() {
 
 void InternalPass::Draw(std::span<PassSurface> surfaces, uint32_t instances) {
     assert(surfaces.size() <= kMostSurfaces);
+    assert((depthStencil_ || std::ranges::count(surfaces, true, &PassSurface::isWritten)) &&
+           "a pass notes its target as written");
     if (Failed(MakeRoom())) return;
     if (batch_ != device_.commands.batchFence) StartState();
     if (!hasVertices_) WriteVertices();

@@ -1,8 +1,9 @@
 // What the driver draws for itself. Every clear, copy and resolve is such a pass: rectangles, drawn with a kernel of
 // the driver's own, while nothing of the application's state takes part.
 //
-//     InternalPass pass(device, {.kernel = kCopyTexelsKernel, .commands = kInterpolatingPass, .width = 64, .height =
-//     64}); pass.SetRectangles(rectangles); for (uint32_t slice = 0; slice < slices; ++slice) {
+//     InternalPass pass(device, {.kernel = kCopyTexelsKernel, .commands = kInterpolatingPass, .width = 64, .height = 64});
+//     pass.SetRectangles(rectangles);
+//     for (uint32_t slice = 0; slice < slices; ++slice) {
 //         PassSurface surfaces[] = {target(slice), source(slice)};
 //         pass.Draw(surfaces);
 //     }
@@ -108,6 +109,7 @@ public:
     static constexpr uint32_t kMostSurfaces = PassInForce::kMostSurfaces;
 
     InternalPass(Device& device, const PassDescription& description) : device_(device), description_(description) {}
+    ~InternalPass() { assert((batch_ == 0 || isFinished_.Get()) && "a pass that draws has to be finished"); }
     InternalPass(const InternalPass&) = delete;
     InternalPass& operator=(const InternalPass&) = delete;
 
@@ -157,6 +159,7 @@ private:
     bool hasDepthStencil_ = false;
     uint32_t firstVertex_ = 0;
     bool restoresBit5Of7004_ = false;
+    [[no_unique_address]] DebugOnly<bool> isFinished_ = false;
     HRESULT result_ = S_OK;
 };
 

@@ -76,6 +76,7 @@ TEST_F(SUITE(PushConstants), WaitForWhatTheGpuWrites) {
     pushed.pieces = &pieces;
     for (uint32_t value = 1; value < 4; ++value) {
         GpuAllocation& memory = ResourceFrom(buffer)->main;
+        PromiseAll();
         ReferenceAllocation(core, memory, true);
         stream.Write(MiStoreQword{AddressOf(memory), value, IsGlobalAddress(core, MemoryUsage::FenceStore)});
         EXPECT_EQ(Registers()[0], value);

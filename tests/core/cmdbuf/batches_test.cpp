@@ -21,14 +21,15 @@ class SUITE(Batches) : public CoreTest {
 protected:
     // A value in each heap, which the GPU copies to the results when it runs the batch.
     void WriteRecords(uint32_t value, uint32_t recordBytes) {
-        ASSERT_EQ(EnsureSpace(core, {.commands = 3 * SizeOf<MiCopyMemMem>,
-                                     .dynamic = recordBytes,
-                                     .surfaces = recordBytes,
-                                     .vertices = recordBytes}),
-                  S_OK);
+        constexpr uint32_t kAlignment = 64;
+        const uint32_t need = recordBytes + kAlignment;
+        ASSERT_EQ(
+            EnsureSpace(core,
+                        {.commands = 3 * SizeOf<MiCopyMemMem>, .dynamic = need, .surfaces = need, .vertices = need}),
+            S_OK);
         ReferenceAllocation(core, results_, true);
         for (const auto heap : kRecordHeaps) {
-            const HeapSpace space = (core.commands.*heap).Take(recordBytes, 64);
+            const HeapSpace space = (core.commands.*heap).Take(recordBytes, kAlignment);
             std::memcpy(space.cpu, &value, sizeof value);
             stream.Write(MiCopyMemMem{AddressOf(results_, written_), (core.commands.*heap).Address(space.offset)});
             written_ += sizeof value;
@@ -41,10 +42,6 @@ protected:
     }
 
     std::vector<uint32_t> Results() { return ReadBack(results_, written_ / sizeof(uint32_t)); }
-
-    void FillUntil(uint32_t room) {
-        while (stream.Room() > room) stream.Write(MiNoop{});
-    }
 
     GpuAllocation results_;
     uint32_t written_ = 0;
@@ -73,10 +70,20 @@ TEST_F(SUITE(Batches), KeepWhatTheGpuHasYetToRead) {
     EXPECT_LE(device.kernel.Held().allocations, kSets * kHeapsOfSet + kOthers);
 }
 
+// Where a batch is nearly empty, too.
+TEST_F(SUITE(Batches), HaveNoMoreRoomThanWasAskedForInDebugBuilds) {
+    ASSERT_EQ(EnsureSpace(core, {.commands = 2 * SizeOf<MiNoop>, .dynamic = 64}), S_OK);
+    stream.Write(MiNoop{}, MiNoop{});
+    core.commands.dynamicHeap.Take(64, 1);
+    EXPECT_DEBUG_DEATH(stream.Write(MiNoop{}), "more written than room was asked for");
+    EXPECT_DEBUG_DEATH(core.commands.dynamicHeap.Take(1, 1), "more taken than room was asked for");
+    EXPECT_DEBUG_DEATH(core.commands.surfaceHeap.Take(1, 1), "more taken than room was asked for");
+}
+
 TEST_F(SUITE(Batches), GrowByHalfWhenLessThanAPageIsLeft) {
     for (const uint32_t size : {0x8000, 0xC000, 0x12000, 0x1B000}) {
         ASSERT_EQ(stream.size, size);
-        FillUntil(4096);
+        FillBatch(4096);
         const uint64_t batch = core.commands.batchFence;
         EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
         EXPECT_EQ(core.commands.batchFence, batch);
@@ -86,7 +93,7 @@ TEST_F(SUITE(Batches), GrowByHalfWhenLessThanAPageIsLeft) {
     }
     for (uint32_t before = 0; stream.size > before;) {
         before = stream.size;
-        FillUntil(0);
+        FillBatch(0);
         EXPECT_EQ(EnsureSpace(core, {.commands = 4}), S_OK);
     }
     EXPECT_EQ(stream.size, 0x100000u);
@@ -121,6 +128,7 @@ TEST_F(SUITE(Batches), OpenAnotherWindowWhereTheHeapHasRoom) {
     FlushDevice(core, FlushFlags::EvenEmpty);
     core.marks.stateDirty = 0;
     const uint64_t batch = core.commands.batchFence;
+    PromiseAll();
     heap.Take(heap.Room() - 64, 64);
     EXPECT_EQ(EnsureSpace(core, {.surfaces = 64}), S_OK);
     EXPECT_EQ(core.commands.batchFence, batch);
@@ -165,7 +173,7 @@ TEST_F(SUITE(Batches), SurviveEachFailingCall) {
     WithEachCallFailing(adapter.kernel, E_OUTOFMEMORY, [&] {
         size_t failures = 0;
         for (uint32_t i = 1; i <= 12; ++i) {
-            if (Failed(EnsureSpace(core, {.vertices = i << 15, .kernels = i << 10}))) {
+            if (Failed(EnsureSpace(core, {.commands = SizeOf<MiNoop>, .vertices = i << 15, .kernels = i << 10}))) {
                 ++failures;
                 continue;
             }
@@ -214,6 +222,7 @@ TEST_F(SUITE(Batches), AreSubmittedOnlyWithContents) {
     EXPECT_EQ(adapter.kernel.TakeSubmissions().size(), 1u);
     FlushDevice(core, FlushFlags::EvenEmpty);
     EXPECT_EQ(adapter.kernel.TakeSubmissions().size(), 1u);
+    PromiseAll();
     stream.Write(MiNoop{});
     FlushDevice(core);
     EXPECT_EQ(adapter.kernel.TakeSubmissions().size(), 1u);

@@ -32,7 +32,7 @@ public:
         const HeapSpace record = core.commands.surfaceHeap.Take(need.surfaces, 64);
         std::memcpy(record.cpu, &drawn_, sizeof drawn_);
         if (need.tables) core.commands.bindingTablePool.Take(need.tables, 64);
-        if (need.dynamic) core.commands.dynamicHeap.Take(need.dynamic, 32);
+        if (need.dynamic) core.commands.dynamicHeap.Take(need.dynamic, 1);
         ReferenceAllocation(core, results_, true);
         stream.Write(MiCopyMemMem{AddressOf(results_, sizeof drawn_ * drawn_++),
                                   core.commands.surfaceHeap.Address(record.offset)});
@@ -73,7 +73,7 @@ TEST(SUITE(HeapWindows), AreOpenedOnlyWithRoomForWhatFollows) {
     heap.nextSize = heap.limits.maxWindow + heap.limits.leastWindow;
     for (uint32_t room = kKeptFreeCommands; room < kKeptFreeCommands + 2048; room += 4) {
         FlushDevice(opened.core, FlushFlags::EvenEmpty);
-        while (opened.stream.Room() > room) opened.stream.Write(MiNoop{});
+        opened.FillBatch(room);
         heap.Take(heap.Room() - 64, 64);
         ASSERT_EQ(EnsureSpace(opened.core, {.commands = 64, .surfaces = 64}), S_OK) << room;
     }

@@ -57,7 +57,7 @@ TEST_F(SUITE(LayoutCommands), LoadRegisters) {
 
 TEST_F(SUITE(LayoutCommands), FlushWhenTheyMustAndNotBefore) {
     const uint64_t batch = core.commands.batchFence;
-    while (stream.Room() > 1024) stream.Write(MiNoop{});
+    FillBatch(1024);
     library_.storeQword(device_, Low(0), High(), 1, 2);
     EXPECT_EQ(core.commands.batchFence, batch);
     library_.storeQword(device_, Low(8), High(), 3, 4);

@@ -100,6 +100,7 @@ TEST(SUITE(Pipelines), AreLeftWithEveryBatch) {
         StateHeap& heap = opened.core.commands.surfaceHeap;
         heap.nextSize = heap.limits.maxWindow + heap.limits.leastWindow;
         FlushDevice(opened.core, FlushFlags::EvenEmpty);
+        opened.PromiseAll();
         SwitchPipeline(opened.core);
         heap.Take(heap.Room() - 64, 64);
         EXPECT_EQ(EnsureSpace(opened.core, {.surfaces = 64}), S_OK);

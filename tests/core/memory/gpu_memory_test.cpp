@@ -18,7 +18,10 @@ class SUITE(GpuMemory) : public CoreTest {
 protected:
     SUITE(GpuMemory)() { adapter.kernel.SetGpuPace(host::Pace::Late); }
 
-    void WriteByGpu(GpuAllocation& allocation, uint32_t value) { EmitImmediateWrite(core, allocation, 0, value); }
+    void WriteByGpu(GpuAllocation& allocation, uint32_t value) {
+        PromiseAll();
+        EmitImmediateWrite(core, allocation, 0, value);
+    }
     void Submit() { EXPECT_EQ(FlushCommandBuffer(core, FlushFlags::EvenEmpty), S_OK); }
 };
 
@@ -58,6 +61,7 @@ TEST_F(SUITE(GpuMemory), MayLieAtItsCpuAddress) {
         ASSERT_EQ(CreateInternalAllocation(sharing.core, AllocationKind::ShaderKernel, 4096, memory, nullptr, source),
                   S_OK);
         EXPECT_EQ(AddressOf(memory), reinterpret_cast<uintptr_t>(memory.cpuAddress));
+        sharing.PromiseAll();
         EmitImmediateWrite(sharing.core, memory, 8, 5);
         EXPECT_EQ(LockAllocationForCpu(sharing.core, LockFlags::Read, memory), S_OK);
         EXPECT_EQ(memory.cpuAddress[8], std::byte{5});
@@ -104,6 +108,7 @@ TEST_F(SUITE(GpuMemory), LocksWaitForTheGpuOnlyWhereTheyMust) {
             GpuAllocation memory = Allocate(4096);
             if (expected.use == Use::Write) WriteByGpu(memory, 7);
             if (expected.use == Use::Read) {
+                PromiseAll();
                 ReferenceAllocation(core, memory, false);
                 EmitBarrier(core, Barrier::CsStall);
             }

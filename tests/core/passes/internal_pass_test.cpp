@@ -55,6 +55,20 @@ TEST_F(SUITE(InternalPasses), DrawWithAndWithoutAttributes) {
     EXPECT_THAT(device.Contents(target), testing::Each(0u));
 }
 
+#ifndef NDEBUG
+TEST_F(SUITE(InternalPasses), SayWhatTheyMiss) {
+    const PassRectangle rectangle{0, 0, 8, 8, {}, {}, {}};
+    const auto drawOnly = [&](bool isWritten) {
+        PassSurface surface{resource.surfaceState, &resource.main, &resource, isWritten};
+        InternalPass pass(core, {.kernel = kClearTargetKernel, .width = 8, .height = 8});
+        pass.SetRectangles({&rectangle, 1});
+        pass.Draw({&surface, 1});
+    };
+    EXPECT_DEATH(drawOnly(true), "has to be finished");
+    EXPECT_DEATH(drawOnly(false), "notes its target");
+}
+#endif
+
 TEST_F(SUITE(InternalPasses), HandSamplersAndConstantsToTheKernel) {
     static constexpr SamplerRecord kSampler;
     constexpr std::array<uint32_t, 16> kConstants = {7, 8, 9};

@@ -75,7 +75,7 @@ TEST_F(SUITE(Resources), KeepProtectedContentsUntilTheyAreWritten) {
     const D3D10_DDIARG_SUBRESOURCE_UP contents{texels.data(), 64 * 4};
     const auto resource =
         device.Create(Texture{.width = 64, .bind = kSampled, .misc = kResourceMiscProtected}, std::span(&contents, 1));
-    while (stream.Room() >= kKeptFreeCommands) stream.Write(MiNoop{});
+    FillBatch(kKeptFreeCommands - SizeOf<MiNoop>);
     adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
     EXPECT_FALSE(device.Map(resource, D3D10_DDI_MAP_READ).pData);
     EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));

@@ -140,6 +140,7 @@ TEST(SUITE(ResolvesOfClearedBlocks), WriteAllOfATargetThatCannotBeCleared) {
     device.Finish();
     clear(other);
     StateHeap& heap = opened.core.commands.dynamicHeap;
+    opened.PromiseAll();
     heap.Take(heap.Room(), 1);
 
     opened.adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);

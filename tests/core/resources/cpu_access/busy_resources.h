@@ -12,6 +12,7 @@ namespace CORE {
 // Adds a command to the batch that copies a dword as soon as the GPU gets there.
 inline void CopyDwordByGpu(Device& core, D3D10DDI_HRESOURCE to, uint32_t toByte, D3D10DDI_HRESOURCE from,
                            uint32_t fromByte) {
+    ASSERT_EQ(EnsureSpace(core, {.commands = SizeOf<MiCopyMemMem>}), S_OK);
     Resource &target = *ResourceFrom(to), &source = *ResourceFrom(from);
     ReferenceAllocation(core, target.main, true);
     ReferenceAllocation(core, source.main, false);
@@ -26,10 +27,8 @@ protected:
 
     // What the GPU finds when it runs the batch. The size is a multiple of 4.
     void ReadByGpu(D3D10DDI_HRESOURCE resource, uint32_t size, uint32_t at = 0) {
-        for (uint32_t byte = 0; byte < size; byte += 4) {
-            if (stream.Room() < kKeptFreeCommands) device.Flush(0, 0);
+        for (uint32_t byte = 0; byte < size; byte += 4)
             CopyDwordByGpu(core, seen, seenBytes + byte, resource, at + byte);
-        }
         seenBytes += size;
     }
 
