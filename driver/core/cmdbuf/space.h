@@ -38,7 +38,9 @@ inline constexpr uint32_t kKeptFreeCommands = 4096;
 }
 
 // For whoever has found out that there is room: debug builds see that no more is written.
+inline constexpr bool kChecksRoom = DebugOnly<uint32_t>::kIsKept;
 [[gnu::always_inline]] inline void Promise(CommandBuffer& commands, const SpaceNeed& need) {
+    if constexpr (!kChecksRoom) return;
     commands.stream.Promise(need.commands);
     commands.dynamicHeap.Promise(need.dynamic);
     commands.surfaceHeap.Promise(need.surfaces);

@@ -52,7 +52,7 @@ struct Guarded<slot, function, failure, Result(DDI_CALL*)(D3D10DDI_HDEVICE, Argu
             if constexpr (MayReportLoss(slot)) BeginCall(DeviceFrom(hDevice));
             if constexpr (kDeviceFunctions[slot].recorded == RecordedWork::Behind)
                 ReplayRecordedCalls(DeviceFrom(hDevice));
-            if constexpr (kDeviceFunctions[slot].layer != LayerTreatment::Direct)
+            if constexpr (kChecksRoom && kDeviceFunctions[slot].layer != LayerTreatment::Direct)
                 Promise(DeviceFrom(hDevice).commands, {});
             return function(hDevice, arguments...);
         } catch (...) {

@@ -128,15 +128,20 @@ void WorkOutNeed(Device& device) {
     return HasRoom(device.commands, device.bindings.needOfDraws);
 }
 
+// Debug builds go by what the draw itself needs. Always true.
+[[gnu::always_inline]] inline bool PromiseNeed(Device& device) {
+    if constexpr (kChecksRoom) Promise(device.commands, NeedOfDraw(device));
+    return true;
+}
+
 // Whether the draw can write all that it needs.
 [[gnu::always_inline]] inline bool IsReady(Device& device) {
-    CommandBuffer& commands = device.commands;
+    const CommandBuffer& commands = device.commands;
     const SpaceNeed& need = device.bindings.needOfDraws;
-    const bool isReady = AreBindingsReady(device, device.shaders.on) && need.commands <= commands.stream.Room() &&
-                         need.dynamic <= commands.dynamicHeap.Room() && need.surfaces <= commands.surfaceHeap.Room() &&
-                         commands.MayReferToMore() && ((need.tables | need.gathered) == 0 || HasRoomInPools(device));
-    if (commands.stream.promised.kIsKept && isReady) Promise(commands, NeedOfDraw(device));
-    return isReady;
+    return AreBindingsReady(device, device.shaders.on) && need.commands <= commands.stream.Room() &&
+           need.dynamic <= commands.dynamicHeap.Room() && need.surfaces <= commands.surfaceHeap.Room() &&
+           commands.MayReferToMore() && ((need.tables | need.gathered) == 0 || HasRoomInPools(device)) &&
+           PromiseNeed(device);
 }
 
 // May lose what was sent.
