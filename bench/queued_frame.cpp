@@ -1,74 +1,94 @@
-// A frame of 2,000 draws with the threading layer, against the same frame without it.
-#include "bench/drawn_scene.h"
-#include "driver/core/family.h"
+// Whole frames with the threading layer, presents included, against the same frames without it: "ratio" should be
+// "goal" at most. Where a process has a single CPU, it should be 1 everywhere:
+//
+//     taskset -c 0 build/release/bin/bench_kin11 --benchmark_filter=QueuedFrame
+#include "bench/ratio.h"
+#include "bench/typical_frame.h"
 #include "kernel_driver/adapter_fields.h"
 
-#include <benchmark/benchmark.h>
-
 #include <chrono>
-#include <cstring>
 
+namespace CORE {
 namespace {
 
-using Seconds = std::chrono::duration<double>;
-
-AdapterInfo InfoWith(bool queuesCalls) {
-    AdapterInfo info = host::DefaultAdapterInfo(CORE::kFamily);
-    if (queuesCalls) info.Set(adapter_info::kThreadingLayer);
-    return info;
+// What an application does between two draws.
+void Work(uint32_t steps) {
+    for (uint32_t i = 0, value = 1; i < steps; ++i) {
+        value = value * 3 + i;
+        benchmark::DoNotOptimize(value);
+    }
 }
 
 // Its batches are run by nobody.
-struct Scene {
-    explicit Scene(bool queuesCalls) : adapter(InfoWith(queuesCalls)) { adapter.kernel.SkipBatches(); }
-
-    static constexpr int kDraws = 2000;
-
-    // The application has its time back when it has made the calls.
-    void Draw() {
-        for (int i = 0; i < kDraws; ++i) drawn.DrawOther();
+class Application {
+public:
+    Application(bool queuesCalls, ConstantsBy constantsBy, size_t draws)
+        : adapter_(InfoWith(queuesCalls)), frame_(device_, constantsBy, draws) {
+        adapter_.kernel.SkipBatches();
+        frame_.AwaitPrograms();
     }
 
-    // Each draw has constants of its own, which go through the queue.
-    void DrawWithNewConstants() {
-        const std::array<float, 16> values{};
-        for (int i = 0; i < kDraws; ++i) {
-            const auto mapped = device.Map(constants, D3D10_DDI_MAP_WRITE_DISCARD);
-            std::memcpy(mapped.pData, values.data(), sizeof values);
-            device.Unmap(constants);
-            device.PsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
-            drawn.Draw();
-        }
-        device.Flush(0, 0);
+    void Show(uint32_t ownWork) {
+        frame_.Draw([&] { Work(ownWork); });
+        frame_.Show();
     }
 
-    Seconds TimeOf(void (Scene::*frame)()) {
-        device.Flush(0, 0);
-        const auto start = std::chrono::steady_clock::now();
-        (this->*frame)();
-        return std::chrono::steady_clock::now() - start;
+private:
+    static AdapterInfo InfoWith(bool queuesCalls) {
+        AdapterInfo info = host::DefaultAdapterInfo(kFamily);
+        if (queuesCalls) info.Set(adapter_info::kThreadingLayer);
+        return info;
     }
 
-    host::Adapter adapter;
-    host::Device device{adapter};
-    DrawnScene drawn{device};
-    const D3D10DDI_HRESOURCE constants = device.Create(host::Buffer{.size = 64, .bind = kConstants, .usage = kDynamic});
+    host::Adapter adapter_;
+    host::Device device_{adapter_};
+    TypicalFrame frame_;
 };
 
-void QueuedFrame(benchmark::State& state, void (Scene::*frame)()) {
-    Scene queued(true), plain(false);
-    Seconds queuedTime{}, plainTime{};
-    for (auto _ : state) {
-        const Seconds once = queued.TimeOf(frame);
-        state.SetIterationTime(once.count());
-        queuedTime += once;
-        plainTime += plain.TimeOf(frame);
-    }
-    state.counters["ratio"] = queuedTime / plainTime;
+template <class Function>
+double SecondsOf(Function&& function) {
+    const auto start = std::chrono::steady_clock::now();
+    function();
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
-BENCHMARK_CAPTURE(QueuedFrame, OfTheApplicationsThread, &Scene::Draw)->UseManualTime()->Iterations(50);
-BENCHMARK_CAPTURE(QueuedFrame, WithNewConstantsForEachDraw, &Scene::DrawWithNewConstants)
-    ->UseManualTime()
-    ->Iterations(50);
+
+// That takes as long as the driver's for a draw, without the layer.
+uint32_t WorkLikeTheDrivers(Application& plain, size_t draws) {
+    constexpr size_t kFrames = 50;
+    constexpr uint32_t kSteps = 10'000'000;
+    for (size_t i = 0; i < kFrames; ++i) plain.Show(0);
+    const double ofDriver = SecondsOf([&] {
+        for (size_t i = 0; i < kFrames; ++i) plain.Show(0);
+    });
+    const double step = SecondsOf([] { Work(kSteps); }) / kSteps;
+    return static_cast<uint32_t>(ofDriver / static_cast<double>(kFrames * draws) / step);
+}
+
+// Without work of the application's own, with as much as the driver's, and with ten times as much.
+struct Goals {
+    double idle, busy, busiest;
+
+    double For(int64_t ownWork) const { return ownWork == 0 ? idle : ownWork == 1 ? busy : busiest; }
+};
+
+void QueuedFrame(benchmark::State& state, ConstantsBy constantsBy, const Goals& goals) {
+    const auto draws = static_cast<size_t>(state.range(0));
+    const bool isSmall = draws < TypicalFrame::kDraws;  // and stays with the application's thread
+    Application queued(true, constantsBy, draws), plain(false, constantsBy, draws);
+    const auto ownWork = static_cast<uint32_t>(state.range(1)) * WorkLikeTheDrivers(plain, draws);
+    CompareWithLimit(
+        state, [&] { queued.Show(ownWork); }, [&] { plain.Show(ownWork); });
+    state.counters["goal"] = isSmall ? 1 : goals.For(state.range(1));
+}
+void Measure(benchmark::internal::Benchmark* frame) {
+    constexpr int64_t kMany = TypicalFrame::kDraws, kFew = 50;
+    frame->ArgNames({"draws", "own_work"})->UseManualTime();
+    frame->Args({kMany, 0})->Args({kMany, 1})->Args({kMany, 10})->Args({kFew, 0});
+}
+BENCHMARK_CAPTURE(QueuedFrame, Discard, ConstantsBy::Discard, {0.85, 0.65, 1.03})->Apply(Measure);
+BENCHMARK_CAPTURE(QueuedFrame, Update, ConstantsBy::Update, {1.05, 0.65, 1.03})->Apply(Measure);
+BENCHMARK_CAPTURE(QueuedFrame, MapWithoutOverwriting, ConstantsBy::MapWithoutOverwriting, {1.2, 0.9, 1.03})
+    ->Apply(Measure);
 
 }  // namespace
+}  // namespace CORE

@@ -13,7 +13,7 @@ import statistics
 import subprocess
 
 ALLOCATIONS = {"malloc", "calloc", "realloc", "memalign", "aligned_alloc", "posix_memalign"}
-DRAWS_OF_FRAME = 2000  # as in frame.h
+DRAWS_OF_FRAME = 2000  # as in typical_frame.h
 GOAL_OF_FRAME = 1300  # instructions a draw
 GOAL_OF_QUEUED_FRAME = 450  # the same, of the application's thread
 # What calls should cost at most, in the typical case.
