@@ -1,10 +1,10 @@
 #include "platform/played/process.h"
 
+#include <sched.h>
 #include <unistd.h>
 
 #include <map>
 #include <mutex>
-#include <thread>
 
 namespace platform {
 namespace {
@@ -46,7 +46,8 @@ uint32_t ThreadId() {
     return static_cast<uint32_t>(gettid());
 }
 uint32_t ProcessorCount() {
-    return std::max(1u, std::thread::hardware_concurrency());
+    cpu_set_t mayUse;
+    return sched_getaffinity(0, sizeof mayUse, &mayUse) == 0 ? static_cast<uint32_t>(CPU_COUNT(&mayUse)) : 1;
 }
 
 std::filesystem::path ExecutablePath() {

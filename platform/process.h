@@ -9,7 +9,7 @@ namespace platform {
 
 uint32_t ProcessId();
 uint32_t ThreadId();
-uint32_t ProcessorCount();
+uint32_t ProcessorCount();  // that the process may use
 
 // The running executable.
 std::filesystem::path ExecutablePath();

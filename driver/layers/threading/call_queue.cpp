@@ -1,13 +1,42 @@
 #include "driver/layers/threading/call_queue.h"
 
+#include "driver/common/copy.h"
+#include "platform/process.h"
+
+#include <algorithm>
 #include <exception>
+#include <utility>
+
+namespace {
+
+// So far ahead of the writer, his CPU fetches memory that the thread has read: it has to be the only one that has it.
+constexpr uint32_t kFetchedBytes = 1 << 10;
+void FetchForWriting(std::byte* from) {
+    constexpr uint32_t kLineBytes = 64;
+    for (uint32_t i = 0; i < kFetchedBytes; i += kLineBytes) asm volatile("prefetchw %0" : : "m"(from[i]));
+}
+
+// How often a thread looks for the other one's work before it sleeps: to be woken takes longer than some pages do. The
+// driver's own is more patient after a frame, whose successor may begin at once.
+constexpr uint32_t kLooksForCalls = 1000, kLooksForFrame = 4000, kLooksForResults = 10'000;
+
+// Between two looks. The other thread may be waiting for this one's CPU.
+void Pause(uint32_t looks) {
+    constexpr uint32_t kLooksToYield = 64;
+    if (looks % kLooksToYield == 0)
+        std::this_thread::yield();
+    else
+        __builtin_ia32_pause();
+}
+
+}  // namespace
 
 void CallQueue::Start(uint32_t pageBytes) try {
+    if (platform::ProcessorCount() == 1) return;
     pageBytes_ = pageBytes;
     pages_ = std::make_unique_for_overwrite<Page[]>(kPages);
     thread_ = std::thread(&CallQueue::Work, this);
     BeginPage();
-    limit_ = begin_;  // the first call says who writes
 } catch (const std::exception&) {
     pages_ = nullptr;
 }
@@ -15,40 +44,61 @@ void CallQueue::Start(uint32_t pageBytes) try {
 void CallQueue::Stop() {
     if (!pages_) return;
     Drain();
-    handedOver_.store(page_ | kLast, std::memory_order_release);
-    handedOver_.notify_one();
+    wakes_.fetch_or(kLast, std::memory_order_relaxed);
+    wakes_.notify_one();
     thread_.join();
     pages_ = nullptr;
-    begin_ = end_ = limit_ = nullptr;
+    begin_ = end_ = limit_ = pageEnd_ = nullptr;
 }
 
 // --- the writer's side ---------------------------------------------------------------------------------------------
 
 void CallQueue::BeginPage() {
-    begin_ = end_ = pages_[PlaceOf(page_)].data();
-    limit_ = begin_ + pageBytes_;
+    begin_ = end_ = limit_ = pages_[PlaceOf(page_)].data();
+    pageEnd_ = begin_ + pageBytes_;
 }
 
 void* CallQueue::PlaceElsewhere(uint32_t bytes) {
     if (!pages_) return nullptr;
-    // Another thread must not come between a call and what comes back from it.
-    if (HasTurn() || bytes > kPageBytes)
-        Drain();
-    else if (begin_ != end_)
-        HandOver();
-    if (bytes > kPageBytes) return nullptr;
     NoteWriter();
-    end_ = begin_ + bytes;  // of an empty page, whose limit may be lower
-    return begin_;
+    if (!IsOpen()) {
+        bytesToOpen_ -= std::min(bytes, bytesToOpen_);
+        return nullptr;
+    }
+    if (static_cast<ptrdiff_t>(bytes) > pageEnd_ - end_) {
+        // Another thread must not come between a call and what comes back from it.
+        if (HasTurn() || bytes > kPageBytes)
+            Drain();
+        else if (begin_ != end_)
+            HandOver();
+        if (bytes > kPageBytes) return nullptr;
+    }
+    std::byte* const place = std::exchange(end_, end_ + bytes);  // of an empty page, which may end before
+    limit_ = std::min(end_ + kFetchedBytes, pageEnd_);
+    FetchForWriting(limit_ < pageEnd_ ? limit_ : pages_[PlaceOf(page_ + kNext)].data());
+    return place;
 }
 
 void CallQueue::HandOver() {
     ends_[PlaceOf(page_)] = end_;
     page_ += kNext;
+    FinishCopies();  // to memory that the application has mapped
+    // Release: whoever sees the page sees its calls, and all that was written before them.
     handedOver_.store(page_, std::memory_order_release);
-    handedOver_.notify_one();
-    FinishBefore(page_ - (kPages - 1) * kNext);
+    if (page_ / kNext % kPagesToWake == 0) {
+        WakeThread();
+        FinishBefore(page_ - (kPages - 1 - kPagesToWake) * kNext);
+    }
     BeginPage();
+}
+
+// It may just have stopped to look for pages. Then it is woken for the next ones, or the writer carries them out when
+// he has to wait for them.
+void CallQueue::WakeThread() {
+    const uint32_t done = done_.load(std::memory_order_relaxed);
+    if (done & kBusy || done == page_) return;
+    wakes_.fetch_add(kNext, std::memory_order_relaxed);
+    wakes_.notify_one();
 }
 
 void CallQueue::CarryOutRest() {
@@ -57,23 +107,54 @@ void CallQueue::CarryOutRest() {
 }
 
 void CallQueue::FinishBefore(uint32_t page) {
-    for (;;) {
+    for (uint32_t looks = 0;; ++looks) {
+        // Acquire: all that was done for these pages has happened.
         const uint32_t done = done_.load(std::memory_order_acquire);
-        if (static_cast<int32_t>(page - done) <= 0) return;
-        if (!CarryOutPage(done)) done_.wait(done, std::memory_order_acquire);
+        if (static_cast<int32_t>(page - (done & ~kBusy)) <= 0) break;
+        if (Claim(done))
+            GiveBack(CarryOutPages(done));
+        else if (looks < kLooksForResults)
+            Pause(looks);
+        else
+            done_.wait(done, std::memory_order_relaxed);
     }
+    finished_ = page;
+}
+
+void CallQueue::EndFrame() {
+    if (!pages_) return;
+    Drain();
+    const bool wasWorthIt = page_ - frame_ >= kPagesToWake * kNext;
+    bytesToOpen_ = wasWorthIt ? 0 : kPagesToWake * pageBytes_;
+    frame_ = page_;
+    handedOver_.store(page_ | kFrameEnds, std::memory_order_relaxed);  // no page is new
 }
 
 // --- on either side ------------------------------------------------------------------------------------------------
 
-// False when another thread is at it.
-bool CallQueue::CarryOutPage(uint32_t done) {
-    if (done & kBusy || !done_.compare_exchange_strong(done, done | kBusy, std::memory_order_acquire)) return false;
-    std::byte* from = pages_[PlaceOf(done)].data();
-    CarryOut(from, ends_[PlaceOf(done)]);
-    done_.store(done + kNext, std::memory_order_release);
+// False when another thread is at it. Acquire: all that it has done for the pages before has happened.
+bool CallQueue::Claim(uint32_t done) {
+    return !(done & kBusy) && done_.compare_exchange_strong(done, done | kBusy, std::memory_order_acquire);
+}
+
+// No plain store: whoever begins to wait sees it, or is seen by the next line.
+void CallQueue::GiveBack(uint32_t done) {
+    done_.exchange(done, std::memory_order_release);
     done_.notify_all();
-    return true;
+}
+
+// For whoever has claimed them, from this one on. Returns the first that isn't there yet.
+uint32_t CallQueue::CarryOutPages(uint32_t done) {
+    for (uint32_t end; (end = handedOver_.load(std::memory_order_acquire) & ~kFrameEnds) != done;) {
+        std::byte* from = pages_[PlaceOf(done)].data();
+        CarryOut(from, ends_[PlaceOf(done)]);
+        done += kNext;
+        FinishCopies();  // another thread may submit them
+        done_.store(done | kBusy, std::memory_order_release);
+        const bool hasRoom = done / kNext % (kPages / 2) == 0;
+        if (done == end || hasRoom) done_.notify_all();
+    }
+    return done;
 }
 
 void CallQueue::CarryOut(std::byte*& from, std::byte* const& to) {
@@ -84,17 +165,21 @@ void CallQueue::CarryOut(std::byte*& from, std::byte* const& to) {
     }
 }
 
+// --- the thread ----------------------------------------------------------------------------------------------------
+
 void CallQueue::Work() {
-    for (;;) {
-        const uint32_t handedOver = handedOver_.load(std::memory_order_acquire);
-        const uint32_t done = done_.load(std::memory_order_acquire);
-        if (done & kBusy)
-            done_.wait(done, std::memory_order_acquire);
-        else if (static_cast<int32_t>((handedOver & ~kLast) - done) > 0)
-            CarryOutPage(done);
-        else if (handedOver & kLast)
-            return;
-        else
-            handedOver_.wait(handedOver, std::memory_order_acquire);
+    for (uint32_t wakes = 0; !(wakes & kLast); wakes = wakes_.load(std::memory_order_relaxed)) {
+        if (uint32_t done = done_.load(std::memory_order_relaxed); Claim(done)) GiveBack(CarryOutAsTheyCome(done));
+        wakes_.wait(wakes, std::memory_order_relaxed);
+    }
+}
+
+uint32_t CallQueue::CarryOutAsTheyCome(uint32_t done) {
+    for (uint32_t looks = 0;;) {
+        const uint32_t before = std::exchange(done, CarryOutPages(done));
+        if (done != before) looks = 0;
+        const bool frameEnds = handedOver_.load(std::memory_order_relaxed) & kFrameEnds;
+        if (looks >= (frameEnds ? kLooksForFrame : kLooksForCalls)) return done;
+        Pause(++looks);
     }
 }

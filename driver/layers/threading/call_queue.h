@@ -1,5 +1,6 @@
-// Calls on their way to the driver's own thread. They are handed over a page at a time, and whoever has to wait for
-// them carries out the rest himself: no single call wakes a thread, and few calls never change threads.
+// Calls on their way to the driver's own thread. They are handed over a page at a time, and the thread is woken for
+// many of them: no single call wakes it, and few calls never change threads. Whoever begins to carry calls out goes on
+// to the last one, since all that a core works with follows him to his CPU.
 //
 // One thread at a time writes to the queue, the one that draws.
 #pragma once
@@ -25,7 +26,7 @@ public:
     ~CallQueue() { Stop(); }
     CallQueue(const CallQueue&) = delete;
 
-    // Pages end after so many bytes. Without memory or a thread the queue stays empty, and all calls are made at once.
+    // Pages end after so many bytes. Without memory, a thread or a second CPU for it the queue stays closed.
     void Start(uint32_t pageBytes = kPageBytes);
     // Carries out what is left.
     void Stop();
@@ -56,6 +57,10 @@ public:
     };
     bool HasTurn() const { return turns_ != 0 || !pages_; }
 
+    // After a frame that wasn't worth a second thread the queue is closed, until the next one has more calls than that.
+    bool IsOpen() const { return pages_ && bytesToOpen_ == 0; }
+    void EndFrame();
+
     // Whether this thread has made the last call that was queued, or that waited for an empty queue.
     bool IsWritersThread() const { return writer_.load(std::memory_order_relaxed) == ThisThread(); }
 
@@ -66,8 +71,12 @@ private:
     static constexpr uint32_t kPages = 128;
     using Page = std::array<std::byte, kPageBytes>;
 
-    // Pages are counted by twos. The lowest bit says that one is being carried out, or that no more will come.
-    static constexpr uint32_t kNext = 2, kBusy = 1, kLast = 1;
+    // To wake the thread takes as long as to carry out some pages.
+    static constexpr uint32_t kPagesToWake = 8;
+
+    // Pages and wakes are counted by twos. The lowest bit says that somebody carries pages out, that a frame ends with
+    // them, or that the thread is woken for the last time.
+    static constexpr uint32_t kNext = 2, kBusy = 1, kFrameEnds = 1, kLast = 1;
     static uint32_t PlaceOf(uint32_t page) { return page / kNext % kPages; }
 
     // An application may hand its context from thread to thread, so that every call notes its own. Their ids would
@@ -77,7 +86,7 @@ private:
 
     void* PlaceElsewhere(uint32_t bytes);
     void Drain() {
-        if (done_.load(std::memory_order_acquire) != page_) [[unlikely]]
+        if (finished_ != page_) [[unlikely]]
             FinishBefore(page_);
         if (begin_ != end_) CarryOutRest();
         NoteWriter();
@@ -85,8 +94,12 @@ private:
     void CarryOutRest();
     void BeginPage();
     void HandOver();
+    void WakeThread();
     void FinishBefore(uint32_t page);
-    bool CarryOutPage(uint32_t done);
+    bool Claim(uint32_t done);
+    void GiveBack(uint32_t done);
+    uint32_t CarryOutPages(uint32_t done);
+    uint32_t CarryOutAsTheyCome(uint32_t done);
     void CarryOut(std::byte*& from, std::byte* const& to);
     void Work();
 
@@ -97,13 +110,18 @@ private:
     std::thread thread_;
 
     // The writer's: the page that it fills, and what of that is still to be carried out.
-    uint32_t page_ = 0;
+    alignas(64) uint32_t page_ = 0;
+    uint32_t finished_ = 0;  // pages before this one were seen to be done
     std::byte* begin_ = nullptr;
     std::byte* end_ = nullptr;
-    std::byte* limit_ = nullptr;
+    std::byte* limit_ = nullptr;  // where more memory is to be fetched
+    std::byte* pageEnd_ = nullptr;
     uint32_t turns_ = 0;
+    uint32_t frame_ = 0;  // the page that it began with
+    uint32_t bytesToOpen_ = 0;
     std::atomic<const void*> writer_ = nullptr;
 
     alignas(64) std::atomic<uint32_t> handedOver_ = 0;
     alignas(64) std::atomic<uint32_t> done_ = 0;
+    alignas(64) std::atomic<uint32_t> wakes_ = 0;
 };
