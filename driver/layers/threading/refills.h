@@ -5,43 +5,50 @@
 #include "ddi/types.h"
 
 #include <array>
-#include <bit>
 #include <cstddef>
 #include <cstdint>
-#include <utility>
 
-// What the layer keeps of a resource, in the runtime's memory for it, behind the word that is the core's.
-struct RefillState {
-    uint16_t bytes;  // of a buffer that can be refilled; 0: not, or not known yet
-    uint16_t place;  // that it is mapped to, counted from 1
+// What the layer keeps of a buffer, in the runtime's memory for it, behind the word that is the core's. The thread that
+// carries calls out finds the buffer there: what changed with every map would keep it waiting.
+struct BufferState {
+    uint32_t refilledBytes;  // when it can be refilled; 0: not, or not known yet
+
+    // Where another one was mapped last. It is still there unless the core has had occasion to move resources since.
+    uint32_t mappedBytes;
+    void* mapped;
+    uint32_t moves;
 };
-inline RefillState& RefillStateOf(D3D10DDI_HRESOURCE hResource) {
-    return static_cast<RefillState*>(hResource.pDrvPrivate)[1];
+inline BufferState& StateOf(D3D10DDI_HRESOURCE hBuffer) {
+    return *reinterpret_cast<BufferState*>(static_cast<void**>(hBuffer.pDrvPrivate) + 1);
 }
 
 class MappedRefills {
 public:
     static constexpr uint32_t kMostBytes = 4096;
 
-    // Null for what can't be refilled, and when too many are mapped at once.
-    std::byte* Map(RefillState& buffer) {
-        if (buffer.place == 0) {
-            if (buffer.bytes == 0 || free_ == 0) return nullptr;
-            buffer.place = static_cast<uint16_t>(std::countr_zero(free_) + 1);
-            free_ &= free_ - 1;
-        }
-        return places_[buffer.place - 1].data();
+    // Null when too many are mapped at once.
+    std::byte* Map(D3D10DDI_HRESOURCE hBuffer) {
+        const int place = PlaceOf(hBuffer.pDrvPrivate), any = place < 0 ? PlaceOf(nullptr) : place;
+        if (any < 0) return nullptr;
+        buffers_[any] = hBuffer.pDrvPrivate;
+        return places_[any].data();
     }
     // What was written, which stays until the next map. Null for a buffer that isn't mapped here.
-    const std::byte* Unmap(RefillState& buffer) {
-        if (buffer.place == 0) return nullptr;
-        const uint32_t place = std::exchange(buffer.place, 0) - 1;
-        free_ |= 1 << place;
+    const std::byte* Unmap(D3D10DDI_HRESOURCE hBuffer) {
+        const int place = PlaceOf(hBuffer.pDrvPrivate);
+        if (place < 0) return nullptr;
+        buffers_[place] = nullptr;
         return places_[place].data();
     }
 
 private:
-    static constexpr uint32_t kPlaces = 4;
-    uint32_t free_ = (1 << kPlaces) - 1;
+    static constexpr int kPlaces = 4;
+    int PlaceOf(const void* buffer) const {
+        for (int i = 0; i < kPlaces; ++i)
+            if (buffers_[i] == buffer) return i;
+        return -1;
+    }
+
+    std::array<const void*, kPlaces> buffers_{};
     alignas(64) std::array<std::array<std::byte, kMostBytes>, kPlaces> places_;
 };

@@ -19,5 +19,7 @@ struct ThreadingDevice : LayerDevice {
     const bool mayHaveThread;
     CallQueue queue{*this};
     MappedRefills refills;
-    BoundState bound;  // for the core: by the calls that were carried out, not by those that were made
+    uint32_t moves = 0;  // occasions on which the core may have moved buffers that are mapped again and again
+    bool movesBusyConstants = false;  // it does so even then
+    BoundState bound;                 // for the core: by the calls that were carried out, not by those that were made
 };

@@ -34,6 +34,7 @@ struct Waiting<entry, Result (DDI_CALL* D3D11DDI_DEVICEFUNCS::*)(D3D10DDI_HDEVIC
     static Result DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
         ThreadingDevice& device = DeviceFrom(hDevice);
         const CallQueue::Turn turn(device.queue);
+        ++device.moves;
         return (device.next.*entry)(hDevice, arguments...);
     }
 };
@@ -43,9 +44,17 @@ struct Waiting<entry, HRESULT (DDI_CALL* DXGI_DDI_BASE_FUNCTIONS::*)(Record*)> {
         if (!arguments) return S_OK;
         ThreadingDevice& device = DeviceFrom(arguments->hDevice);
         const CallQueue::Turn turn(device.queue);
+        ++device.moves;
         return (device.nextDxgi.*entry)(arguments);
     }
 };
+
+// A present, whose frame ends with it.
+template <auto entry, class Record>
+HRESULT DDI_CALL Show(Record* arguments) {
+    if (arguments) DeviceFrom(arguments->hDevice).queue.EndFrame();
+    return Waiting<entry>::Call(arguments);
+}
 
 // No call in the queue names what was never made.
 template <auto entry, class = decltype(entry)>
@@ -78,7 +87,11 @@ struct DxgiEntries {
     }
 };
 
-// --- refills -------------------------------------------------------------------------------------------------------
+constexpr D3D11DDI_DEVICEFUNCS kPlainFunctions = DeviceFunctionsFrom<Entries>();
+
+// --- buffers that the CPU writes again and again -------------------------------------------------------------------
+
+using Functions = D3D11DDI_DEVICEFUNCS;
 
 struct QueuedRefill : QueuedCall {
     D3D10DDI_HRESOURCE hBuffer;  // the contents lie behind
@@ -89,31 +102,54 @@ struct QueuedRefill : QueuedCall {
     }
 };
 
+// Learns what can be done without the core from then on. No other buffer has moved.
+template <auto entry>
+void MapInCore(ThreadingDevice& device, D3D10DDI_HRESOURCE hBuffer, UINT subresource, D3D10_DDI_MAP type, UINT flags,
+               D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
+    const CallQueue::Turn turn(device.queue);
+    (device.next.*entry)(device.hDevice, hBuffer, subresource, type, flags, mapped);
+    const uint32_t bytes = device.core->refilledBytes(hBuffer);
+    BufferState& state = StateOf(hBuffer);
+    if (bytes <= MappedRefills::kMostBytes)
+        state.refilledBytes = bytes;
+    else if (!device.movesBusyConstants)
+        state = {0, mapped->RowPitch, mapped->pData, device.moves};
+}
+
 // A buffer's first discard is the core's, and tells the application when there is no memory. The others can't fail:
 // what finds no new memory has the old.
 template <auto entry>
 void DDI_CALL MapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource, D3D10_DDI_MAP type,
                          UINT flags, D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
-    if (!hBuffer.pDrvPrivate || !mapped) [[unlikely]]
-        return Waiting<entry>::Call(hDevice, hBuffer, subresource, type, flags, mapped);
+    if (!IsMade(hBuffer) || !mapped) [[unlikely]]
+        return (kPlainFunctions.*entry)(hDevice, hBuffer, subresource, type, flags, mapped);
     ThreadingDevice& device = DeviceFrom(hDevice);
-    RefillState& state = RefillStateOf(hBuffer);
-    if (std::byte* const place = device.refills.Map(state)) {
-        *mapped = {place, state.bytes, 0};
-        return;
-    }
-    Waiting<entry>::Call(hDevice, hBuffer, subresource, type, flags, mapped);
-    if (device.queue.HasTurn()) return;
-    const uint32_t bytes = device.core->refilledBytes(hBuffer);
-    if (bytes <= MappedRefills::kMostBytes) state.bytes = static_cast<uint16_t>(bytes);
+    const uint32_t bytes = device.queue.IsOpen() ? StateOf(hBuffer).refilledBytes : 0;
+    if (std::byte* const place = bytes ? device.refills.Map(hBuffer) : nullptr)
+        *mapped = {place, bytes, 0};
+    else
+        MapInCore<entry>(device, hBuffer, subresource, type, flags, mapped);
+}
+
+template <auto entry>
+void DDI_CALL MapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource, D3D10_DDI_MAP type,
+                             UINT flags, D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
+    if (!IsMade(hBuffer) || !mapped) [[unlikely]]
+        return (kPlainFunctions.*entry)(hDevice, hBuffer, subresource, type, flags, mapped);
+    ThreadingDevice& device = DeviceFrom(hDevice);
+    const BufferState& state = StateOf(hBuffer);
+    if (state.mapped && state.moves == device.moves)
+        *mapped = {state.mapped, state.mappedBytes, 0};
+    else
+        MapInCore<entry>(device, hBuffer, subresource, type, flags, mapped);
 }
 
 template <auto entry>
 void DDI_CALL Unmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource) {
     ThreadingDevice& device = DeviceFrom(hDevice);
-    const std::byte* const contents = hBuffer.pDrvPrivate ? device.refills.Unmap(RefillStateOf(hBuffer)) : nullptr;
-    if (!contents) return Waiting<entry>::Call(hDevice, hBuffer, subresource);
-    const uint32_t contentBytes = RefillStateOf(hBuffer).bytes;
+    const std::byte* const contents = hBuffer.pDrvPrivate ? device.refills.Unmap(hBuffer) : nullptr;
+    if (!contents) return (kPlainFunctions.*entry)(hDevice, hBuffer, subresource);
+    const uint32_t contentBytes = StateOf(hBuffer).refilledBytes;
     const uint32_t bytes = sizeof(QueuedRefill) + RoundUp(contentBytes, kVectorBytes);
     if (void* const place = device.queue.Place(bytes)) {
         auto* const refill = new (place) QueuedRefill{{QueuedRefill::CarryOut, bytes}, hBuffer};
@@ -123,13 +159,57 @@ void DDI_CALL Unmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT s
     }
 }
 
+struct QueuedUpdate : QueuedCall {
+    D3D10DDI_HRESOURCE hBuffer;
+    UINT copyFlags;
+    bool hasPart;
+    D3D10_DDI_BOX part;  // the contents lie behind
+
+    static void CarryOut(ThreadingDevice& device, const QueuedCall& call) {
+        const auto& update = static_cast<const QueuedUpdate&>(call);
+        device.next.pfnDefaultConstantBufferUpdateSubresourceUP(device.hDevice, update.hBuffer, 0,
+                                                                update.hasPart ? &update.part : nullptr, &update + 1, 0,
+                                                                0, update.copyFlags);
+    }
+};
+
+// None of what may not be there, or isn't to be read.
+uint32_t BytesToQueue(uint32_t bufferBytes, const D3D10_DDI_BOX* part, const void* contents) {
+    if (!contents) return 0;
+    if (!part) return bufferBytes;
+    const bool isInside = part->left >= 0 && part->left < part->right && !(part->right > static_cast<INT>(bufferBytes));
+    return isInside ? part->right - part->left : 0;
+}
+
+// The size of a buffer is known from the first update on.
+void DDI_CALL UpdateConstants(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource,
+                              const D3D10_DDI_BOX* part, const void* contents, UINT rowPitch, UINT depthPitch,
+                              UINT copyFlags) {
+    static constexpr auto kEntry = &Functions::pfnDefaultConstantBufferUpdateSubresourceUP;
+    if (!IsMade(hBuffer)) return;
+    ThreadingDevice& device = DeviceFrom(hDevice);
+    BufferState& state = StateOf(hBuffer);
+    const uint32_t contentBytes = BytesToQueue(state.refilledBytes, part, contents);
+    const uint32_t bytes = sizeof(QueuedUpdate) + RoundUp(contentBytes, kVectorBytes);
+    if (void* const place = contentBytes ? device.queue.Place(bytes) : nullptr) {
+        auto* const update =
+            new (place) QueuedUpdate{{QueuedUpdate::CarryOut, bytes}, hBuffer, copyFlags, part != nullptr};
+        if (part) update->part = *part;
+        return FastMemCopy(update + 1, contents, contentBytes);
+    }
+    const CallQueue::Turn turn(device.queue);
+    (device.next.*kEntry)(hDevice, hBuffer, subresource, part, contents, rowPitch, depthPitch, copyFlags);
+    const uint32_t bufferBytes = device.core->refilledBytes(hBuffer);
+    if (bufferBytes <= MappedRefills::kMostBytes) state.refilledBytes = bufferBytes;
+}
+
 // --- exceptions ----------------------------------------------------------------------------------------------------
 
 // A request to the driver is made by creating a resource, and holds for the calls behind it.
 void DDI_CALL CreateResource(D3D10DDI_HDEVICE hDevice, const D3D11DDIARG_CREATERESOURCE* creation,
                              D3D10DDI_HRESOURCE hResource, RuntimeHandle hRTResource) {
     ThreadingDevice& device = DeviceFrom(hDevice);
-    if (hResource.pDrvPrivate) RefillStateOf(hResource) = {};
+    if (hResource.pDrvPrivate) StateOf(hResource) = {};
     if (creation && device.core->isRequest(*creation) && device.queue.IsWritersThread())
         Waiting<&D3D11DDI_DEVICEFUNCS::pfnCreateResource>::Call(hDevice, creation, hResource, hRTResource);
     else
@@ -138,13 +218,13 @@ void DDI_CALL CreateResource(D3D10DDI_HDEVICE hDevice, const D3D11DDIARG_CREATER
 
 void DDI_CALL OpenResource(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_OPENRESOURCE* opening,
                            D3D10DDI_HRESOURCE hResource, RuntimeHandle hRTResource) {
-    if (hResource.pDrvPrivate) RefillStateOf(hResource) = {};
+    if (hResource.pDrvPrivate) StateOf(hResource) = {};
     DeviceFrom(hDevice).next.pfnOpenResource(hDevice, opening, hResource, hRTResource);
 }
 // It may still be mapped.
 void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
     if (!IsMade(hResource)) return;
-    DeviceFrom(hDevice).refills.Unmap(RefillStateOf(hResource));
+    DeviceFrom(hDevice).refills.Unmap(hResource);
     Waiting<&D3D11DDI_DEVICEFUNCS::pfnDestroyResource>::Call(hDevice, hResource);
 }
 
@@ -156,20 +236,27 @@ void DDI_CALL PerformAmortizedProcessing(RuntimeHandle hCoreLayer) {
 
 // -------------------------------------------------------------------------------------------------------------------
 
-constexpr D3D11DDI_DEVICEFUNCS kFunctions = [] {
-    using Functions = D3D11DDI_DEVICEFUNCS;
-    auto functions = DeviceFunctionsFrom<Entries>();
+constexpr Functions kFunctions = [] {
+    Functions functions = kPlainFunctions;
     functions.pfnCreateResource = CreateResource;
     functions.pfnOpenResource = OpenResource;
     functions.pfnDestroyResource = DestroyResource;
+    functions.pfnDefaultConstantBufferUpdateSubresourceUP = UpdateConstants;
     functions.pfnDynamicConstantBufferMapDiscard = MapDiscard<&Functions::pfnDynamicConstantBufferMapDiscard>;
+    functions.pfnDynamicConstantBufferMapNoOverwrite =
+        MapNoOverwrite<&Functions::pfnDynamicConstantBufferMapNoOverwrite>;
     functions.pfnDynamicConstantBufferUnmap = Unmap<&Functions::pfnDynamicConstantBufferUnmap>;
     functions.pfnDynamicIABufferMapDiscard = MapDiscard<&Functions::pfnDynamicIABufferMapDiscard>;
+    functions.pfnDynamicIABufferMapNoOverwrite = MapNoOverwrite<&Functions::pfnDynamicIABufferMapNoOverwrite>;
     functions.pfnDynamicIABufferUnmap = Unmap<&Functions::pfnDynamicIABufferUnmap>;
     return functions;
 }();
 constexpr DXGI_DDI_BASE_FUNCTIONS kDxgiFunctions = [] {
     auto functions = DxgiFunctionsFrom<DxgiEntries>();
+    functions.pfnPresent = Show<&DXGI_DDI_BASE_FUNCTIONS::pfnPresent>;
+    functions.pfnPresent1 = Show<&DXGI_DDI_BASE_FUNCTIONS::pfnPresent1>;
+    functions.pfnPresentMultiplaneOverlay = Show<&DXGI_DDI_BASE_FUNCTIONS::pfnPresentMultiplaneOverlay>;
+    functions.pfnPresentMultiplaneOverlay1 = Show<&DXGI_DDI_BASE_FUNCTIONS::pfnPresentMultiplaneOverlay1>;
     // Any thread may make these calls, and they need nothing of those before them.
     functions.pfnGetGammaCaps = nullptr;
     functions.pfnSetResourcePriority = nullptr;
@@ -203,6 +290,7 @@ RuntimeCallbacks ThreadingLayer::Callbacks(const Device&) {
 
 void ThreadingDevice::Open(Adapter& adapter) {
     core = &CoreServicesOf(adapter.info.RenderCoreFamily());
+    movesBusyConstants = adapter.info.Has(adapter_info::kMoveBusyConstants);
     const uint32_t pageBytes = adapter.switches.queuePageBytes;
     if (mayHaveThread) queue.Start(pageBytes ? std::min(pageBytes, CallQueue::kPageBytes) : CallQueue::kPageBytes);
 }

@@ -85,13 +85,14 @@ TEST(QueuedRequests, HoldForTheCallsBehindThem) {
 
 // --- mapped buffers --------------------------------------------------------------------------------------------------
 
-// Dynamic buffers that are written while others are mapped, come and go, and find no memory at times. What each held
-// when it was copied is seen in the end.
+// Dynamic buffers that are written while others are mapped, come and go, and find no memory at times, and constants
+// that are updated. What each held when it was copied is seen in the end.
 class DynamicBuffers : public testing::TestWithParam<Family> {
 protected:
     struct Model {
         D3D10DDI_HRESOURCE handle;
         ByteVector bytes;
+        bool isUpdated = false;
         uint8_t* mapped = nullptr;
     };
 
@@ -126,15 +127,29 @@ private:
 
     Model NewBuffer() {
         constexpr std::array kSizes = {16u, 100u, 333u, 4096u, 4112u, 20000u};
-        const UINT bind = std::array<UINT, 3>{kConstants, kVertices, kIndices}[Below(3)];
+        const bool isUpdated = Below(4) == 0;
+        const UINT bind = isUpdated ? kConstants : std::array{kConstants, kVertices, kIndices}[Below(3)];
         const UINT size = kSizes[Below(kSizes.size())];
         const ByteVector bytes = Pattern(size, Below(1000));
-        return {device_->Create(host::Buffer{.size = size, .bind = bind, .usage = kDynamic}, bytes.data()), bytes};
+        const host::Buffer buffer{.size = size, .bind = bind, .usage = isUpdated ? kDefault : kDynamic};
+        return {device_->Create(buffer, bytes.data()), bytes, isUpdated};
     }
 
     void Discard(Model& model) {
+        if (model.isUpdated) return Update(model);
         if (!model.mapped) model.mapped = static_cast<uint8_t*>(device_->Map(model.handle, kDiscard).pData);
         ASSERT_TRUE(model.mapped);
+    }
+    void Update(Model& model) {
+        const auto size = static_cast<INT>(model.bytes.size());
+        const INT left = static_cast<INT>(Below(size)), right = left + 1 + static_cast<INT>(Below(size - left));
+        const bool isWhole = Below(2) == 0;
+        const D3D10_DDI_BOX part =
+            isWhole ? D3D10_DDI_BOX{0, 0, 0, size, 1, 1} : D3D10_DDI_BOX{left, 0, 0, right, 1, 1};
+        ByteVector contents = Pattern(part.right - part.left, Below(1000));
+        device_->Update(model.handle, contents.data(), 0, 0, 0, isWhole ? nullptr : &part);
+        std::ranges::copy(contents, model.bytes.begin() + part.left);
+        std::ranges::fill(contents, uint8_t{0});  // the application's own again
     }
     // Writes late, when other calls may have come in between.
     void Unmap(Model& model) {
@@ -143,14 +158,17 @@ private:
         std::ranges::copy(model.bytes, std::exchange(model.mapped, nullptr));
         device_->Unmap(model.handle);
     }
+    // Again and again, while nobody reads it.
     void Add(Model& model) {
-        if (model.mapped) return;
+        if (model.isUpdated || model.mapped) return;
         device_->Finish();
-        const auto mapped = device_->Map(model.handle, D3D10_DDI_MAP_WRITE_NOOVERWRITE);
-        ASSERT_TRUE(mapped.pData);
-        const uint32_t place = Below(model.bytes.size());
-        static_cast<uint8_t*>(mapped.pData)[place] = model.bytes[place] = static_cast<uint8_t>(Below(256));
-        device_->Unmap(model.handle);
+        for (uint32_t times = 1 + Below(3); times > 0; --times) {
+            const auto mapped = device_->Map(model.handle, D3D10_DDI_MAP_WRITE_NOOVERWRITE);
+            ASSERT_TRUE(mapped.pData);
+            const uint32_t place = Below(model.bytes.size());
+            static_cast<uint8_t*>(mapped.pData)[place] = model.bytes[place] = static_cast<uint8_t>(Below(256));
+            device_->Unmap(model.handle);
+        }
     }
     // Its successor may get its handle.
     void Replace(Model& model) {
@@ -159,7 +177,7 @@ private:
     }
     // Then the application hears of it at once, or its contents find another place.
     void FindNoMemory(Model& model) {
-        if (model.mapped) return;
+        if (model.isUpdated || model.mapped) return;
         WaitForQueue();
         kernel_->FailCall(host::KernelCall::Allocate, 1, E_FAIL);
         model.mapped = static_cast<uint8_t*>(device_->Map(model.handle, kDiscard).pData);
