@@ -121,7 +121,8 @@ bool FitComputeProgram(Device& device) {
 
 bool FitToGroups(Device& device, bool areCountedByGpu) {
     ShaderObject& shader = *device.compute.shader;
-    PlacedProgram* const program = areCountedByGpu ? &shader.unscaled->program : SelectedProgram(shader);
+    PlacedProgram* program = SelectedProgram(shader);
+    if (areCountedByGpu && program && ScalesGroups(*program)) program = &shader.unscaled->program;
     return program == device.compute.program || BindProgram(device, program, nullptr);
 }
 

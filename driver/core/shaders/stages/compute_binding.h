@@ -9,7 +9,8 @@ namespace CORE {
 // compiled. False when the state of the dispatch has to be set again, which has been asked for.
 [[nodiscard]] bool FitComputeProgram(Device& device);
 
-// After that, for a shader that has an `unscaled` program: dispatches whose groups the GPU counts run that one.
+// After that, for a shader that has an `unscaled` program: dispatches whose groups the GPU counts can't run another one
+// that scales them.
 [[nodiscard]] bool FitToGroups(Device& device, bool areCountedByGpu);
 
 }  // namespace CORE
