@@ -309,6 +309,7 @@ TEST(Windows, ShowWhatIsDrawnWhateverFails) {
             const host::ControlPanel panel(settings);
             AdapterInfo info = host::DefaultAdapterInfo(family);
             info.Set(adapter_info::kLocalMemorySize, memory);
+            if (random() % 2) info.Set(adapter_info::kProductFamily, family == Family::Kin9 ? 18 : 26);  // copies wait
             if (filters) FilterPictures(panel, info);
             Application(info, random()).Run(100);
         }
