@@ -194,17 +194,20 @@ TEST_F(SUITE(GpuMemory), WaitsToBeReleasedWithinABudget) {
 // No submission takes long because a level's shaders went at once.
 TEST_F(SUITE(GpuMemory), GoesLittleByLittle) {
     constexpr size_t kReleased = 1000, kMostAtOnce = 50, kMostBatches = 200;
-    const size_t before = device.kernel.Held().allocations;
+    const auto heldAfterBatch = [&] {
+        Submit();
+        device.kernel.RunGpu();
+        return device.kernel.Held().allocations;
+    };
+    const size_t before = heldAfterBatch();
     {
         std::vector<GpuAllocation> released;
         while (released.size() < kReleased) released.push_back(Allocate(4096));
     }
-    size_t held = device.kernel.Held().allocations, batches = 0;
+    size_t held = device.kernel.Held().allocations;
     EXPECT_EQ(held, before + kReleased);
-    for (; held > before && batches < kMostBatches; ++batches) {
-        Submit();
-        device.kernel.RunGpu();
-        const size_t left = device.kernel.Held().allocations;
+    for (size_t batches = 0; held > before && batches < kMostBatches; ++batches) {
+        const size_t left = heldAfterBatch();
         EXPECT_LE(held, left + kMostAtOnce);
         held = left;
     }
