@@ -28,16 +28,17 @@ bool OutlivesItsHandle(const Resource& resource) {
 }  // namespace
 
 void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
-    std::unique_ptr<Resource> resource(ResourceFrom(hResource));
-    if (!resource) return;
+    Resource* const found = ResourceFrom(hResource);
+    if (!found) return;
     Device& device = DeviceFrom(hDevice);
     DropMultiDrawRequest(device, hResource);
 
     // What waits for its turn finds the resource through its handle, and others go on with what they share.
-    LeaveWaitingCopy(device, *resource);
-    if (resource->desc.IsShared() && !device.removed) SettleMemory(device, *resource);
-    if (device.exchanges && device.exchanges->Has(*resource)) FlushDevice(device, FlushFlags::EvenEmpty);
+    LeaveWaitingCopy(device, *found);
+    if (found->desc.IsShared() && !device.removed) SettleMemory(device, *found);
+    if (device.exchanges && device.exchanges->Has(*found)) FlushDevice(device, FlushFlags::EvenEmpty);
 
+    std::unique_ptr<Resource> resource(found);
     ForgetConstantBuffer(device, *resource);
     PutObject<Resource>(hResource.pDrvPrivate, nullptr);
 
