@@ -26,12 +26,12 @@ constexpr HRESULT AnswerOf(std::string_view resultType, HRESULT failure) {
     return resultType == "BOOL" ? TRUE : 0;
 }
 
-// Which functions may fail for a loss when it is known: the others have become stubs, or need nothing of the GPU. This
-// way the most frequent calls needn't look.
+// Which functions look whether a loss is known that they may fail for. The others have become stubs, need nothing of
+// the GPU, or are maps of dynamic buffers, which look when they fail.
 constexpr bool MayReportLoss(uint32_t slot) {
     const DeviceFunctionInfo& function = kDeviceFunctions[slot];
-    const bool needsGpu = function.layer == LayerTreatment::Direct || function.recorded != RecordedWork::Apart;
-    return function.afterLoss == AfterLoss::Stays && needsGpu && !DestroysObject(slot);
+    const bool looks = function.layer == LayerTreatment::Direct || function.recorded == RecordedWork::Behind;
+    return function.afterLoss == AfterLoss::Stays && looks && !DestroysObject(slot);
 }
 
 void BeginCall(const Device& device) {

@@ -5,6 +5,13 @@
 namespace CORE {
 namespace {
 
+// These calls are too frequent to look for a loss before they fail.
+[[gnu::noinline]] void Refuse(Device& device, HRESULT hr, ErrorSite site, D3D10DDI_MAPPED_SUBRESOURCE& mapped) {
+    mapped = {};
+    if (device.removed) LossReports::BeginCall();
+    ReportError(device, hr, site);
+}
+
 template <class Take>
 [[gnu::always_inline]] inline void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer,
                                        D3D10DDI_MAPPED_SUBRESOURCE* mapped, ErrorSite site, Take take) {
@@ -15,10 +22,8 @@ template <class Take>
     if (!mapped) return ReportError(device, kErrNullArgument, site);
     PrepareResourceForUse(device, *buffer);
     std::byte* place;
-    if (const HRESULT hr = take(device, *buffer, place); Failed(hr)) [[unlikely]] {
-        *mapped = {};
-        return ReportError(device, hr, site);
-    }
+    if (const HRESULT hr = take(device, *buffer, place); Failed(hr)) [[unlikely]]
+        return Refuse(device, hr, site, *mapped);
     *mapped = {place, buffer->desc.ByteSize(), 0};
 }
 
