@@ -109,7 +109,11 @@ public:
     static constexpr uint32_t kMostSurfaces = PassInForce::kMostSurfaces;
 
     InternalPass(Device& device, const PassDescription& description) : device_(device), description_(description) {}
-    ~InternalPass() { assert((batch_ == 0 || isFinished_.Get()) && "a pass that draws has to be finished"); }
+#ifndef NDEBUG
+    ~InternalPass() {
+        assert((batch_ == 0 || isFinished_.Get()) && "a pass that draws has to be finished");
+    }
+#endif
     InternalPass(const InternalPass&) = delete;
     InternalPass& operator=(const InternalPass&) = delete;
 
