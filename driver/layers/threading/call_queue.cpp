@@ -1,7 +1,6 @@
 #include "driver/layers/threading/call_queue.h"
 
 #include "driver/common/copy.h"
-#include "platform/process.h"
 
 #include <algorithm>
 #include <exception>
@@ -32,7 +31,6 @@ void Pause(uint32_t looks) {
 }  // namespace
 
 void CallQueue::Start(uint32_t pageBytes) try {
-    if (platform::ProcessorCount() == 1) return;
     pageBytes_ = pageBytes;
     pages_ = std::make_unique_for_overwrite<Page[]>(kPages);
     thread_ = std::thread(&CallQueue::Work, this);

@@ -26,7 +26,7 @@ public:
     ~CallQueue() { Stop(); }
     CallQueue(const CallQueue&) = delete;
 
-    // Pages end after so many bytes. Without memory, a thread or a second CPU for it the queue stays closed.
+    // Pages end after so many bytes. Without memory or a thread the queue stays closed.
     void Start(uint32_t pageBytes = kPageBytes);
     // Carries out what is left.
     void Stop();

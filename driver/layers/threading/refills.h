@@ -18,6 +18,7 @@ struct BufferState {
     void* mapped;
     uint32_t moves;
 };
+static_assert(sizeof(BufferState) == 16);  // as much as there is
 inline BufferState& StateOf(D3D10DDI_HRESOURCE hBuffer) {
     return *reinterpret_cast<BufferState*>(static_cast<void**>(hBuffer.pDrvPrivate) + 1);
 }

@@ -4,13 +4,15 @@
 #include "driver/layers/base/bound_state.h"
 #include "driver/layers/threading/call_queue.h"
 #include "driver/layers/threading/refills.h"
+#include "platform/process.h"
 
 struct CoreServices;
 
 struct ThreadingDevice : LayerDevice {
     ThreadingDevice(const D3D11DDIARG_CREATEDEVICE& arguments, const Adapter&)
         : LayerDevice(arguments),
-          mayHaveThread((arguments.Flags & D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION) == 0) {}
+          mayHaveThread((arguments.Flags & D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION) == 0 &&
+                        platform::ProcessorCount() > 1) {}
 
     void Open(Adapter& adapter);
     void Close() { queue.Stop(); }

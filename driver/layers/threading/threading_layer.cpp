@@ -1,11 +1,11 @@
 // The threading layer queues an application's calls for a thread of the driver's own, so that the application gets its
 // time back. What gives something back waits for an empty queue; what other threads may call meanwhile goes to the core
 // at once, by the core's own functions.
-#include "driver/common/copy.h"
 #include "driver/common/made_objects.h"
 #include "driver/core/core_interface.h"
 #include "driver/layers/base/layer.h"
 #include "driver/layers/threading/queued_call.h"
+#include "driver/layers/threading/queued_contents.h"
 #include "kernel_driver/adapter_fields.h"
 
 namespace {
@@ -93,15 +93,6 @@ constexpr D3D11DDI_DEVICEFUNCS kPlainFunctions = DeviceFunctionsFrom<Entries>();
 
 using Functions = D3D11DDI_DEVICEFUNCS;
 
-struct QueuedRefill : QueuedCall {
-    D3D10DDI_HRESOURCE hBuffer;  // the contents lie behind
-
-    static void CarryOut(ThreadingDevice& device, const QueuedCall& call) {
-        const auto& refill = static_cast<const QueuedRefill&>(call);
-        device.core->refill(device.hDevice, refill.hBuffer, &refill + 1);
-    }
-};
-
 // Learns what can be done without the core from then on. No other buffer has moved.
 template <auto entry>
 void MapInCore(ThreadingDevice& device, D3D10DDI_HRESOURCE hBuffer, UINT subresource, D3D10_DDI_MAP type, UINT flags,
@@ -149,56 +140,21 @@ void DDI_CALL Unmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT s
     ThreadingDevice& device = DeviceFrom(hDevice);
     const std::byte* const contents = hBuffer.pDrvPrivate ? device.refills.Unmap(hBuffer) : nullptr;
     if (!contents) return (kPlainFunctions.*entry)(hDevice, hBuffer, subresource);
-    const uint32_t contentBytes = StateOf(hBuffer).refilledBytes;
-    const uint32_t bytes = sizeof(QueuedRefill) + RoundUp(contentBytes, kVectorBytes);
-    if (void* const place = device.queue.Place(bytes)) {
-        auto* const refill = new (place) QueuedRefill{{QueuedRefill::CarryOut, bytes}, hBuffer};
-        CopyWholeVectors(refill + 1, contents, contentBytes);
-    } else {
+    if (!QueuedRefill::Queue(device.queue, hBuffer, contents, StateOf(hBuffer).refilledBytes))
         device.core->refill(hDevice, hBuffer, contents);
-    }
-}
-
-struct QueuedUpdate : QueuedCall {
-    D3D10DDI_HRESOURCE hBuffer;
-    UINT copyFlags;
-    bool hasPart;
-    D3D10_DDI_BOX part;  // the contents lie behind
-
-    static void CarryOut(ThreadingDevice& device, const QueuedCall& call) {
-        const auto& update = static_cast<const QueuedUpdate&>(call);
-        device.next.pfnDefaultConstantBufferUpdateSubresourceUP(device.hDevice, update.hBuffer, 0,
-                                                                update.hasPart ? &update.part : nullptr, &update + 1, 0,
-                                                                0, update.copyFlags);
-    }
-};
-
-// None of what may not be there, or isn't to be read.
-uint32_t BytesToQueue(uint32_t bufferBytes, const D3D10_DDI_BOX* part, const void* contents) {
-    if (!contents) return 0;
-    if (!part) return bufferBytes;
-    const bool isInside = part->left >= 0 && part->left < part->right && !(part->right > static_cast<INT>(bufferBytes));
-    return isInside ? part->right - part->left : 0;
 }
 
 // The size of a buffer is known from the first update on.
 void DDI_CALL UpdateConstants(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource,
                               const D3D10_DDI_BOX* part, const void* contents, UINT rowPitch, UINT depthPitch,
                               UINT copyFlags) {
-    static constexpr auto kEntry = &Functions::pfnDefaultConstantBufferUpdateSubresourceUP;
     if (!IsMade(hBuffer)) return;
     ThreadingDevice& device = DeviceFrom(hDevice);
     BufferState& state = StateOf(hBuffer);
-    const uint32_t contentBytes = BytesToQueue(state.refilledBytes, part, contents);
-    const uint32_t bytes = sizeof(QueuedUpdate) + RoundUp(contentBytes, kVectorBytes);
-    if (void* const place = contentBytes ? device.queue.Place(bytes) : nullptr) {
-        auto* const update =
-            new (place) QueuedUpdate{{QueuedUpdate::CarryOut, bytes}, hBuffer, copyFlags, part != nullptr};
-        if (part) update->part = *part;
-        return FastMemCopy(update + 1, contents, contentBytes);
-    }
+    if (QueuedUpdate::Queue(device.queue, hBuffer, state.refilledBytes, part, contents, copyFlags)) return;
     const CallQueue::Turn turn(device.queue);
-    (device.next.*kEntry)(hDevice, hBuffer, subresource, part, contents, rowPitch, depthPitch, copyFlags);
+    device.next.pfnDefaultConstantBufferUpdateSubresourceUP(hDevice, hBuffer, subresource, part, contents, rowPitch,
+                                                            depthPitch, copyFlags);
     const uint32_t bufferBytes = device.core->refilledBytes(hBuffer);
     if (bufferBytes <= MappedRefills::kMostBytes) state.refilledBytes = bufferBytes;
 }
@@ -268,22 +224,27 @@ constexpr DXGI_DDI_BASE_FUNCTIONS kDxgiFunctions = [] {
     return functions;
 }();
 
-constexpr RuntimeCallbacks kCallbacks = [] {
+constexpr RuntimeCallbacks kPassedCallbacks = [] {
     RuntimeCallbacks callbacks;
     callbacks.coreLayer = CoreLayerCallbacksThrough<ToCoreLayer<ThreadingLayer>>();
+    return callbacks;
+}();
+constexpr RuntimeCallbacks kCallbacks = [] {
+    RuntimeCallbacks callbacks = kPassedCallbacks;
     callbacks.coreLayer.pfnPerformAmortizedProcessingCb = PerformAmortizedProcessing;
     AnswerStateCallbacks<ThreadingLayer>(callbacks.coreLayer);
     return callbacks;
 }();
 
-D3D11DDI_DEVICEFUNCS ThreadingLayer::Functions(const Device&) {
-    return kFunctions;
+// Where there is no second thread, the runtime and the core have each other's functions.
+D3D11DDI_DEVICEFUNCS ThreadingLayer::Functions(const Device& device) {
+    return device.mayHaveThread ? kFunctions : D3D11DDI_DEVICEFUNCS{};
 }
-DXGI_DDI_BASE_FUNCTIONS ThreadingLayer::DxgiFunctions(const Device&) {
-    return kDxgiFunctions;
+DXGI_DDI_BASE_FUNCTIONS ThreadingLayer::DxgiFunctions(const Device& device) {
+    return device.mayHaveThread ? kDxgiFunctions : DXGI_DDI_BASE_FUNCTIONS{};
 }
-RuntimeCallbacks ThreadingLayer::Callbacks(const Device&) {
-    return kCallbacks;
+RuntimeCallbacks ThreadingLayer::Callbacks(const Device& device) {
+    return device.mayHaveThread ? kCallbacks : kPassedCallbacks;
 }
 
 }  // namespace

@@ -219,6 +219,7 @@ TEST_P(DynamicBuffers, HoldWhatWasWrittenToThem) {
     using namespace adapter_info;
     Run({}, 1000);
     Run({kThreadingLayer}, 1000);
+    Run({kThreadingLayer, kNeverKeepMapped}, 1000);
     Run({kThreadingLayer, kNeverKeepMapped, kMoveBusyConstants, kGuardsVertexBuffers}, 1000);
 }
 
