@@ -3,14 +3,15 @@
 #include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
+#include "tests/driver/adapter_kinds.h"
 #include "tests/driver/heap_failures.h"
 #include "tests/driver/layers/recorded_state.h"
-#include "tests/driver/postfx/shown_pictures.h"
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"
 
 #include <condition_variable>
 #include <memory>
+#include <optional>
 #include <random>
 #include <string_view>
 #include <thread>
@@ -588,13 +589,9 @@ private:
 };
 
 struct Kind {
-    const char* name;
-    std::vector<AdapterBit> features;
-    const char* setting = nullptr;
-    uint64_t memory = 0;
+    AdapterKind of;
     bool submitsAlways = false;
     bool isRecorded = false;
-    bool isPostProcessed = false;
     bool loadsOnThreads = false;
 };
 
@@ -607,39 +604,32 @@ std::vector<Finding> InTextures(std::vector<Finding> findings) {
 TEST(Applications, FindTheSameOnEveryAdapter) {
     using namespace adapter_info;
     const std::vector<Kind> kinds = {
-        {.name = "plain"},
-        {.name = "submits after each call", .submitsAlways = true},
-        {.name = "edits tables", .features = {kHardwareBindingTables}},
-        {.name = "edits tables, gathers constants", .features = {kHardwareBindingTables, kGatherPool}},
-        {.name = "table pool", .features = {kBindingTablePoolRequired}},
-        {.name = "compresses", .setting = "RenderCompression"},
-        {.name = "has hierarchical depth", .setting = "HierarchicalDepth"},
-        {.name = "little memory", .memory = 2 << 20},
-        {.name = "queues calls", .features = {kThreadingLayer}},
-        {.name = "records what is bound", .setting = "BindingRecorder", .isRecorded = true},
-        {.name = "loads on other threads", .loadsOnThreads = true},
-        {.name = "loads on other threads, queues calls", .features = {kThreadingLayer}, .loadsOnThreads = true},
-        {.name = "post-processes", .isPostProcessed = true},
-        {.name = "post-processes, queues calls", .features = {kThreadingLayer}, .isPostProcessed = true},
-        {.name = "post-processes and compresses in little memory",
-         .setting = "RenderCompression",
-         .memory = 2 << 20,
-         .isPostProcessed = true},
+        {.of = {.name = "plain"}},
+        {.of = {.name = "submits after each call"}, .submitsAlways = true},
+        {.of = {.name = "edits tables", .features = {kHardwareBindingTables}}},
+        {.of = {.name = "edits tables, gathers constants", .features = {kHardwareBindingTables, kGatherPool}}},
+        {.of = {.name = "table pool", .features = {kBindingTablePoolRequired}}},
+        {.of = {.name = "compresses", .setting = "RenderCompression"}},
+        {.of = {.name = "has hierarchical depth", .setting = "HierarchicalDepth"}},
+        {.of = {.name = "little memory", .memory = 2 << 20}},
+        {.of = {.name = "queues calls", .features = {kThreadingLayer}}},
+        {.of = {.name = "records what is bound", .setting = "BindingRecorder"}, .isRecorded = true},
+        {.of = {.name = "loads on other threads"}, .loadsOnThreads = true},
+        {.of = {.name = "loads on other threads, queues calls", .features = {kThreadingLayer}}, .loadsOnThreads = true},
+        {.of = {.name = "post-processes", .isPostProcessed = true}},
+        {.of = {.name = "post-processes, queues calls", .features = {kThreadingLayer}, .isPostProcessed = true}},
+        {.of = {.name = "post-processes and compresses in little memory",
+                .setting = "RenderCompression",
+                .memory = 2 << 20,
+                .isPostProcessed = true}},
     };
     const uint32_t seed = RandomSeed();
     std::vector<Finding> expected;
     for (const Family family : host::kFamilies) {
         for (const Kind& kind : kinds) {
-            SCOPED_TRACE(testing::Message() << host::NameOf(family) << ", " << kind.name);
-            std::optional<SwitchedOn> setting;
-            if (kind.setting) setting.emplace(kind.setting);
-            AdapterInfo info = InfoWith(family, kind.features);
-            if (kind.memory) info.Set(kLocalMemorySize, kind.memory);
-            std::optional<PostProcessed> postProcessed;
-            if (kind.isPostProcessed) postProcessed.emplace(info);
-            host::Adapter adapter(info);
-            adapter.kernel.SetGpuPace(host::Pace::Mixed);
-            host::Device device(adapter);
+            SCOPED_TRACE(testing::Message() << host::NameOf(family) << ", " << kind.of.name);
+            AdapterOfKind played(family, kind.of);
+            host::Device device(played.adapter);
             const std::vector<Finding> findings =
                 Application(device, seed, kind.loadsOnThreads).Run(300, kind.submitsAlways);
             if (kind.loadsOnThreads) {
@@ -647,8 +637,8 @@ TEST(Applications, FindTheSameOnEveryAdapter) {
             }
             if (kind.isRecorded) ExpectRecorded(device);
             if (expected.empty()) expected = findings;
-            const std::vector<Finding> ours = kind.isPostProcessed ? InTextures(findings) : findings;
-            const std::vector<Finding> theirs = kind.isPostProcessed ? InTextures(expected) : expected;
+            const std::vector<Finding> ours = kind.of.isPostProcessed ? InTextures(findings) : findings;
+            const std::vector<Finding> theirs = kind.of.isPostProcessed ? InTextures(expected) : expected;
             const auto [one, other] = std::ranges::mismatch(theirs, ours);
             if (one != theirs.end()) {
                 ADD_FAILURE() << testing::PrintToString(*one) << " is " << testing::PrintToString(*other);

@@ -4,6 +4,7 @@
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
+#include "tests/driver/adapter_kinds.h"
 #include "tests/driver/heap_failures.h"
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"
@@ -403,17 +404,9 @@ private:
         device_.Create(host::Buffer{.size = 32, .bind = kConstants, .usage = kDynamic});
 };
 
-struct Kind {
-    const char* name;
-    std::vector<AdapterBit> features;
-    const char* setting = nullptr;
-    bool copiesWait = false;
-    uint64_t memory = 0;
-};
-
 TEST(FailingApplications, FindWhatCanStillBeThere) {
     using namespace adapter_info;
-    const std::vector<Kind> kinds = {
+    const std::vector<AdapterKind> kinds = {
         {.name = "plain"},
         {.name = "edits tables, gathers constants", .features = {kHardwareBindingTables, kGatherPool}},
         {.name = "table pool", .features = {kBindingTablePoolRequired}},
@@ -425,16 +418,10 @@ TEST(FailingApplications, FindWhatCanStillBeThere) {
     };
     const uint32_t seed = RandomSeed();
     for (const Family family : host::kFamilies) {
-        for (const Kind& kind : kinds) {
+        for (const AdapterKind& kind : kinds) {
             SCOPED_TRACE(testing::Message() << host::NameOf(family) << ", " << kind.name);
-            std::optional<SwitchedOn> setting;
-            if (kind.setting) setting.emplace(kind.setting);
-            AdapterInfo info = InfoWith(family, kind.features);
-            if (kind.copiesWait) info.Set(kProductFamily, family == Family::Kin9 ? 18 : 26);
-            if (kind.memory) info.Set(kLocalMemorySize, kind.memory);
-            host::Adapter adapter(info);
-            adapter.kernel.SetGpuPace(host::Pace::Mixed);
-            FailingApplication(adapter, seed).Run(200);
+            AdapterOfKind played(family, kind);
+            FailingApplication(played.adapter, seed).Run(200);
         }
     }
 }

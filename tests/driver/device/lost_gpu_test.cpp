@@ -4,12 +4,11 @@
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
+#include "tests/driver/adapter_kinds.h"
 #include "tests/driver/draw/raw_buffer.h"
-#include "tests/driver/postfx/shown_pictures.h"
 #include "tests/random_seed.h"
 
 #include <cstring>
-#include <optional>
 #include <random>
 
 namespace {
@@ -275,37 +274,22 @@ private:
     const RawBuffer from_ = CreateRaw(device_, std::vector<uint32_t>(16, 3)), to_ = CreateRaw(device_, {1, 2, 3});
 };
 
-struct Kind {
-    const char* name;
-    std::vector<AdapterBit> features;
-    const char* setting = nullptr;
-    uint64_t memory = 0;
-    bool hasEffects = false;
-};
-
 TEST(LostGpus, AreHeardOfByEachCall) {
     using namespace adapter_info;
-    const std::vector<Kind> kinds = {
+    const std::vector<AdapterKind> kinds = {
         {.name = "plain"},
         {.name = "edits tables, gathers constants", .features = {kHardwareBindingTables, kGatherPool}},
         {.name = "table pool", .features = {kBindingTablePoolRequired}},
         {.name = "compresses", .setting = "RenderCompression"},
         {.name = "little memory", .memory = 2 << 20},
-        {.name = "has effects", .hasEffects = true},
+        {.name = "post-processes", .isPostProcessed = true},
     };
     std::mt19937 random(RandomSeed());
     for (const Family family : host::kFamilies) {
-        for (const Kind& kind : kinds) {
+        for (const AdapterKind& kind : kinds) {
             SCOPED_TRACE(testing::Message() << host::NameOf(family) << ", " << kind.name);
-            std::optional<SwitchedOn> setting;
-            if (kind.setting) setting.emplace(kind.setting);
-            AdapterInfo info = InfoWith(family, kind.features);
-            if (kind.memory) info.Set(kLocalMemorySize, kind.memory);
-            std::optional<PostProcessed> effects;
-            if (kind.hasEffects) effects.emplace(info);
-            host::Adapter adapter(info);
-            adapter.kernel.SetGpuPace(host::Pace::Mixed);
-            LosingApplication(adapter, random(), kind.hasEffects).Run(random() % 60, 60);
+            AdapterOfKind played(family, kind);
+            LosingApplication(played.adapter, random(), kind.isPostProcessed).Run(random() % 60, 60);
         }
     }
 }
