@@ -88,6 +88,7 @@ HRESULT SignalBatchFence(const Device& device) {
 }
 
 HRESULT Submit(Device& device) {
+    if (const HRESULT hr = device.commands.seriesRefusal; Failed(hr)) return hr;
     if (const HRESULT hr = WaitForPaging(device); Failed(hr)) return hr;
     if (const HRESULT hr = SubmitCommands(device); Failed(hr)) return hr;
     if (const HRESULT hr = SignalBatchFence(device); Failed(hr)) return hr;
@@ -122,8 +123,7 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
 
     RollCompilePriorities(device);
     EmitEndOfBatch(device);
-    HRESULT hr = Failed(commands.seriesRefusal) ? commands.seriesRefusal : Submit(device);
-    if (commands.isInSeries) commands.seriesRefusal = hr;
+    HRESULT hr = Submit(device);
     if (ProfilerLink* const profiler = ProfilerOf(device)) profiler->BatchEnded();
     ++commands.batchFence;
     commands.refusedBatches += Failed(hr);
@@ -135,7 +135,10 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
         return hr;
     }
     StartBatch(device);
-    if (Failed(hr)) device.bindings.DoubtConstants();
+    if (Failed(hr)) {
+        device.bindings.DoubtConstants();
+        if (commands.isInSeries) commands.seriesRefusal = hr;
+    }
     ReleasePassedMemory(device);
     return hr;
 }
