@@ -236,9 +236,11 @@ constexpr RuntimeCallbacks kCallbacks = [] {
     return callbacks;
 }();
 
-// Where there is no second thread, the runtime and the core have each other's functions.
+// Where there is no second thread, calls pass: to whichever functions the core has at the time.
+constexpr Functions kPassedFunctions = DeviceFunctionsThrough<ToNextDevice<ThreadingLayer>>();
+
 D3D11DDI_DEVICEFUNCS ThreadingLayer::Functions(const Device& device) {
-    return device.mayHaveThread ? kFunctions : D3D11DDI_DEVICEFUNCS{};
+    return device.mayHaveThread ? kFunctions : kPassedFunctions;
 }
 DXGI_DDI_BASE_FUNCTIONS ThreadingLayer::DxgiFunctions(const Device& device) {
     return device.mayHaveThread ? kDxgiFunctions : DXGI_DDI_BASE_FUNCTIONS{};
