@@ -76,7 +76,7 @@ void QueuedFrame(benchmark::State& state, ConstantsBy constantsBy, const Goals& 
     const bool isSmall = draws < TypicalFrame::kDraws;  // and stays with the application's thread
     Application queued(true, constantsBy, draws), plain(false, constantsBy, draws);
     const auto ownWork = static_cast<uint32_t>(state.range(1)) * WorkLikeTheDrivers(plain, draws);
-    CompareWithLimit(
+    CompareWithLimit<1>(
         state, [&] { queued.Show(ownWork); }, [&] { plain.Show(ownWork); });
     state.counters["goal"] = isSmall ? 1 : goals.For(state.range(1));
 }

@@ -5,19 +5,19 @@
 
 #include <chrono>
 
-// Reports the time of one run of the work, and as "ratio" that time as a multiple of the limit's.
-template <class Work, class Limit>
+// Reports the time of one run of the work, and as "ratio" that time as a multiple of the limit's. Short work runs many
+// times for each reading of the clock.
+template <int runs = 64, class Work, class Limit>
 void CompareWithLimit(benchmark::State& state, Work&& work, Limit&& limit) {
     using Clock = std::chrono::steady_clock;
     using Seconds = std::chrono::duration<double>;
-    static constexpr int kRuns = 64;  // one reading of the clock for many short runs
     const auto time = [](auto&& function) {
         const auto start = Clock::now();
-        for (int run = 0; run < kRuns; run++) {
+        for (int run = 0; run < runs; run++) {
             function();
             benchmark::ClobberMemory();
         }
-        return Seconds(Clock::now() - start) / kRuns;
+        return Seconds(Clock::now() - start) / runs;
     };
 
     Seconds workTime{}, limitTime{};
