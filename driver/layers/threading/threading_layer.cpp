@@ -98,6 +98,7 @@ template <auto entry>
 void MapInCore(ThreadingDevice& device, D3D10DDI_HRESOURCE hBuffer, UINT subresource, D3D10_DDI_MAP type, UINT flags,
                D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
     const CallQueue::Turn turn(device.queue);
+    *mapped = {};  // whatever fails, nobody finds an old place there
     (device.next.*entry)(device.hDevice, hBuffer, subresource, type, flags, mapped);
     const uint32_t bytes = device.core->refilledBytes(hBuffer);
     BufferState& state = StateOf(hBuffer);
