@@ -5,6 +5,8 @@
 #include "tests/core/draw/random_application.h"
 #include "tests/random_seed.h"
 
+#include <algorithm>
+
 namespace CORE {
 namespace {
 
@@ -143,9 +145,12 @@ void SUITE(FittedPrograms)::Prepare(Application& application) {
     device.PsSetShader(application.pixelShaders[0]);
 
     // Without threads of its own a device has a program as soon as it wants it.
-    WaitForProgram(application.core, *ShaderFrom(application.vertexShader));
-    for (const D3D10DDI_HSHADER shader : application.pixelShaders)
+    const auto takeBest = [&](D3D10DDI_HSHADER shader) {
+        WaitForBestProgram(application.core, *ShaderFrom(shader));
         WaitForProgram(application.core, *ShaderFrom(shader));
+    };
+    takeBest(application.vertexShader);
+    std::ranges::for_each(application.pixelShaders, takeBest);
     application.core.compiler->scheduler.reset();
 }
 
