@@ -71,12 +71,14 @@ struct Goals {
     double For(int64_t ownWork) const { return ownWork == 0 ? idle : ownWork == 1 ? busy : busiest; }
 };
 
+constexpr int kInARow = 16;  // frames, as an application draws them: the thread is awake then
+
 void QueuedFrame(benchmark::State& state, ConstantsBy constantsBy, const Goals& goals) {
     const auto draws = static_cast<size_t>(state.range(0));
     const bool isSmall = draws < TypicalFrame::kDraws;  // and stays with the application's thread
     Application queued(true, constantsBy, draws), plain(false, constantsBy, draws);
     const auto ownWork = static_cast<uint32_t>(state.range(1)) * WorkLikeTheDrivers(plain, draws);
-    CompareWithLimit<1>(
+    CompareWithLimit<kInARow>(
         state, [&] { queued.Show(ownWork); }, [&] { plain.Show(ownWork); });
     state.counters["goal"] = isSmall ? 1 : goals.For(state.range(1));
 }
