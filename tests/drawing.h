@@ -47,6 +47,13 @@ inline constexpr std::string_view kWhitePixels = R"(
     mov o0, l(1.0, 1.0, 1.0, 1.0)
     ret
 )";
+inline constexpr std::string_view kConstantColor = R"(
+    ps_5_0
+    dcl_constantbuffer cb0[1], immediateIndexed
+    dcl_output o0.xyzw
+    mov o0, cb0[0]
+    ret
+)";
 inline constexpr std::string_view kExtraIsColor = R"(
     ps_5_0
     dcl_input_ps linear v1.xyzw

@@ -34,13 +34,6 @@ constexpr std::string_view kPlaced = R"(
     mov o0.z, cb0[1].x
     ret
 )";
-constexpr std::string_view kConstantColor = R"(
-    ps_5_0
-    dcl_constantbuffer cb0[1], immediateIndexed
-    dcl_output o0.xyzw
-    mov o0, cb0[0]
-    ret
-)";
 constexpr std::string_view kCopyTexels = R"(
     cs_5_0
     dcl_resource_texture2darray (float,float,float,float) t0

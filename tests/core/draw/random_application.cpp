@@ -153,7 +153,7 @@ constexpr std::string_view kMovedBySize = R"(
     add o1, v1, r1
     ret
 )";
-constexpr std::string_view kConstantColor = R"(
+constexpr std::string_view kManyRegisters = R"(
     ps_5_0
     dcl_constantbuffer cb0[1], immediateIndexed
     dcl_output o0.xyzw
@@ -418,7 +418,7 @@ void RandomApplication::CreateShaders() {
     create(Stage::Vertex,
            {kPassExtra, kMovedByConstants, kColoredByInstance, kMovedByTexture, kMovedOrColored, kMovedBySize});
     create(Stage::Pixel,
-           {kExtraIsColor, kTextured, kTwoTextures, kConstantColor, kOneOfThree, kWritesBeside, kColoredBySize});
+           {kExtraIsColor, kTextured, kTwoTextures, kManyRegisters, kOneOfThree, kWritesBeside, kColoredBySize});
     create(Stage::Geometry, {kMirrored});
     create(Stage::Hull, {kHull});
     create(Stage::Domain, {kDomain});

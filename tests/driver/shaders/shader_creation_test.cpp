@@ -57,13 +57,6 @@ TEST_P(Shaders, EveryStageIsCompiledAndShown) {
 }
 
 TEST_P(Shaders, AreDrawnWithWhileTheyAreShown) {
-    constexpr std::string_view kConstantColor = R"(
-        ps_5_0
-        dcl_constantbuffer cb0[1], immediateIndexed
-        dcl_output o0.xyzw
-        mov o0, cb0[0]
-        ret
-    )";
     Drawing drawing(device, 1, 1);
     drawing.SetRectangle(-1, 1, 1, -1);
     const auto pixels = device.Create(ShaderFromText(kConstantColor));
