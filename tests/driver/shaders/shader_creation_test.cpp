@@ -117,9 +117,14 @@ TEST_P(Shaders, AFailedCompileIsReportedOnce) {
     EXPECT_NE(CommentOn(device, late), "");
 }
 
+// There is one, however few CPUs there are.
+uint32_t CompileThreads() {
+    return std::max(platform::ProcessorCount(), 2u) - 1;
+}
+
 TEST_P(Shaders, GoWhateverTheirCompilesDo) {
     TheCompiler().Hold();
-    const uint32_t threads = platform::ProcessorCount() - 1;
+    const uint32_t threads = CompileThreads();
     std::vector<D3D10DDI_HSHADER> running, waiting;
     for (uint32_t i = 0; i < threads; ++i) {
         running.push_back(device.Create(PixelShader(i)));
@@ -143,7 +148,7 @@ TEST_P(Shaders, GoWhateverTheirCompilesDo) {
 // What waits for a thread is compiled by whoever needs it, and by nobody else.
 TEST_P(Shaders, NobodyWaitsBehindOthers) {
     TheCompiler().Hold();
-    const uint32_t threads = platform::ProcessorCount() - 1;
+    const uint32_t threads = CompileThreads();
     for (uint32_t i = 0; i < threads; ++i) {
         device.Create(PixelShader(i));
         while (TheCompiler().Held() <= i) std::this_thread::yield();
