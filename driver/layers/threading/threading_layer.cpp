@@ -103,7 +103,7 @@ void MapInCore(ThreadingDevice& device, D3D10DDI_HRESOURCE hBuffer, UINT subreso
     const uint32_t bytes = device.core->refilledBytes(hBuffer);
     BufferState& state = StateOf(hBuffer);
     if (bytes <= MappedRefills::kMostBytes)
-        state.refilledBytes = bytes;
+        state = {.refilledBytes = bytes};
     else if (!device.movesBusyConstants)
         state = {0, mapped->RowPitch, mapped->pData, device.moves};
 }
