@@ -9,7 +9,7 @@ namespace {
 
 constexpr uint32_t kBlockVectors = 8;
 constexpr uint32_t kBlock = kBlockVectors * kVectorBytes;
-constexpr uint32_t kLargestSmallCopy = 64;  // not worth aligning for
+constexpr uint32_t kLargestSmallCopy = 256;  // not worth aligning for
 constexpr uint32_t kLargestCachedCopy = 0x80000;
 
 struct Copy {
@@ -64,6 +64,7 @@ void CopyFew(Copy& copy, uint32_t bytes) {
 // Most constants are so few.
 void CopySmall(Copy& copy) {
     const uint32_t vectors = copy.bytes / kVectorBytes;
+#pragma GCC unroll 4
     for (uint32_t i = 0; i < vectors; ++i) Store(copy.to + i * kVectorBytes, Load(copy.from + i * kVectorBytes));
     if (copy.bytes % kVectorBytes == 0) return;
     copy.Advance(vectors * kVectorBytes);

@@ -12,13 +12,7 @@ void FastMemCopy(void* destination, const void* source, uint32_t bytes);
 // For memory that the GPU reads and the CPU does not read back: past the caches whatever the size.
 void StreamingCopy(void* destination, const void* source, uint32_t bytes);
 
-// For few bytes, as far as the last vector goes that has some of them.
 inline constexpr uint32_t kVectorBytes = sizeof(__m128i);
-inline void CopyWholeVectors(void* destination, const void* source, uint32_t bytes) {
-    auto* const to = static_cast<__m128i*>(destination);
-    auto* const from = static_cast<const __m128i*>(source);
-    for (uint32_t i = 0; i * kVectorBytes < bytes; ++i) _mm_storeu_si128(to + i, _mm_loadu_si128(from + i));
-}
 
 // Before the GPU may read what this thread has copied, or another thread may hand it to the GPU.
 inline void FinishCopies() {

@@ -39,6 +39,9 @@ struct CoreServices {
     // How many batches the kernel driver has refused so far. Nothing in them has happened.
     uint32_t (*refusedBatches)(D3D10DDI_HDEVICE hDevice);
 
+    // How many bytes of commands the device has written so far; it begins again behind 4 GB.
+    uint32_t (*commandBytes)(D3D10DDI_HDEVICE hDevice);
+
     // Does what mapping a buffer for a discard, writing it and unmapping it do, but waits for the GPU and uses the old
     // memory when there is none for new contents.
     void (*refill)(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, const void* contents);

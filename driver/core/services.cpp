@@ -87,6 +87,11 @@ uint32_t RefusedBatches(D3D10DDI_HDEVICE hDevice) {
     return DeviceFrom(hDevice).commands.refusedBatches;
 }
 
+uint32_t CommandBytes(D3D10DDI_HDEVICE hDevice) {
+    const CommandBuffer& commands = DeviceFrom(hDevice).commands;
+    return commands.submittedBytes + commands.stream.Offset();
+}
+
 void Refill(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, const void* contents) {
     Device& device = DeviceFrom(hDevice);
     if (device.removed) LossReports::BeginCall();
@@ -135,6 +140,7 @@ const CoreServices kCoreServices = {
     .isRequest = IsRequest,
     .mayShareShader = MayShareShader,
     .refusedBatches = RefusedBatches,
+    .commandBytes = CommandBytes,
     .refill = Refill,
     .refilledBytes = RefilledBytes,
     .keepContents = KeepContents,

@@ -53,8 +53,9 @@ struct CommandBuffer {
 
     uint64_t batchFence = 1;  // what this batch signals; another one whenever the batch's state is gone
     uint64_t lastSubmittedFence = 0;
-    BatchJournal journal;        // of this batch
-    uint32_t startStateEnd = 0;  // bytes of the stream that every batch begins with
+    uint32_t submittedBytes = 0;  // of commands, in all batches
+    BatchJournal journal;         // of this batch
+    uint32_t startStateEnd = 0;   // bytes of the stream that every batch begins with
     bool submittedOnce = false;
     uint32_t refusedBatches = 0;
     bool isInSeries = false;

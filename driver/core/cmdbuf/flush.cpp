@@ -93,6 +93,7 @@ HRESULT Submit(Device& device) {
     if (const HRESULT hr = SubmitCommands(device); Failed(hr)) return hr;
     if (const HRESULT hr = SignalBatchFence(device); Failed(hr)) return hr;
     device.commands.submittedOnce = true;
+    device.commands.submittedBytes += device.commands.stream.Offset();
     device.commands.lastSubmittedFence = device.commands.batchFence;
     return S_OK;
 }

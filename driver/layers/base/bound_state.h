@@ -55,25 +55,3 @@ private:
 #include "ddi/device_functions.def"
     std::bitset<kDeviceFunctionCount> hasInstances_;  // by the plain setter
 };
-
-// --- answers -------------------------------------------------------------------------------------------------------
-
-// For layers whose devices have a BoundState, `bound`: the next layer's state callbacks end there.
-template <class ALayer, uint32_t slot>
-void DDI_CALL SendRange(RuntimeHandle hCoreLayer, UINT start, UINT count) {
-    const auto& device = static_cast<const typename ALayer::Device&>(*ALayer::Device::OfCoreLayer(hCoreLayer));
-    device.bound.template Send<slot>(device.next, device.hDevice, start, count);
-}
-template <class ALayer, uint32_t slot>
-void DDI_CALL SendPlain(RuntimeHandle hCoreLayer) {
-    SendRange<ALayer, slot>(hCoreLayer, 0, kAllSlots);
-}
-
-template <class ALayer>
-constexpr void AnswerStateCallbacks(D3D11DDI_CORELAYER_DEVICECALLBACKS& callbacks) {
-#define OTHER(...)
-#define STATE_CALLBACK(index, name, kind, slot) callbacks.pfn##name##Cb = Send##kind<ALayer, slot>;
-    CORELAYER_CALLBACKS(OTHER, STATE_CALLBACK, OTHER)
-#undef STATE_CALLBACK
-#undef OTHER
-}

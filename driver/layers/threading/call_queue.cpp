@@ -30,13 +30,25 @@ void Pause(uint32_t looks) {
 
 }  // namespace
 
-void CallQueue::Start(uint32_t pageBytes) try {
+// The writer's own places move meanwhile, where a call of his brings back others.
+[[gnu::always_inline]] inline void CallQueue::CarryOut(std::byte*& from, std::byte* const& to) {
+    while (from != to) {
+        const auto& call = *reinterpret_cast<const QueuedCall*>(from);
+        from += call.bytes;
+        call.carryOut(device_, call);
+    }
+}
+
+bool CallQueue::Start(uint32_t pageBytes) try {
     pageBytes_ = pageBytes;
     pages_ = std::make_unique_for_overwrite<Page[]>(kPages);
     thread_ = std::thread(&CallQueue::Work, this);
     BeginPage();
+    isOpen_ = true;
+    return true;
 } catch (const std::exception&) {
     pages_ = nullptr;
+    return false;
 }
 
 void CallQueue::Stop() {
@@ -46,6 +58,7 @@ void CallQueue::Stop() {
     wakes_.notify_one();
     thread_.join();
     pages_ = nullptr;
+    isOpen_ = false;
     begin_ = end_ = limit_ = pageEnd_ = nullptr;
 }
 
@@ -57,12 +70,8 @@ void CallQueue::BeginPage() {
 }
 
 void* CallQueue::PlaceElsewhere(uint32_t bytes) {
-    if (!pages_) return nullptr;
+    if (!isOpen_) return nullptr;
     NoteWriter();
-    if (!IsOpen()) {
-        bytesToOpen_ -= std::min(bytes, bytesToOpen_);
-        return nullptr;
-    }
     if (static_cast<ptrdiff_t>(bytes) > pageEnd_ - end_) {
         // Another thread must not come between a call and what comes back from it.
         if (HasTurn() || bytes > kPageBytes)
@@ -120,11 +129,7 @@ void CallQueue::FinishBefore(uint32_t page) {
 }
 
 void CallQueue::EndFrame() {
-    if (!pages_) return;
     Drain();
-    const bool wasWorthIt = page_ - frame_ >= kPagesToWake * kNext;
-    bytesToOpen_ = wasWorthIt ? 0 : kPagesToWake * pageBytes_;
-    frame_ = page_;
     handedOver_.store(page_ | kFrameEnds, std::memory_order_relaxed);  // no page is new
 }
 
@@ -145,7 +150,8 @@ void CallQueue::GiveBack(uint32_t done) {
 uint32_t CallQueue::CarryOutPages(uint32_t done) {
     for (uint32_t end; (end = handedOver_.load(std::memory_order_acquire) & ~kFrameEnds) != done;) {
         std::byte* from = pages_[PlaceOf(done)].data();
-        CarryOut(from, ends_[PlaceOf(done)]);
+        std::byte* const to = ends_[PlaceOf(done)];
+        CarryOut(from, to);
         done += kNext;
         FinishCopies();  // another thread may submit them
         done_.store(done | kBusy, std::memory_order_release);
@@ -153,14 +159,6 @@ uint32_t CallQueue::CarryOutPages(uint32_t done) {
         if (done == end || hasRoom) done_.notify_all();
     }
     return done;
-}
-
-void CallQueue::CarryOut(std::byte*& from, std::byte* const& to) {
-    while (from != to) {
-        const auto& call = *reinterpret_cast<const QueuedCall*>(from);
-        from += call.bytes;
-        call.carryOut(device_, call);
-    }
 }
 
 // --- the thread ----------------------------------------------------------------------------------------------------

@@ -5,12 +5,14 @@
 // One thread at a time writes to the queue, the one that draws.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <thread>
+#include <utility>
 
 struct ThreadingDevice;
 
@@ -26,20 +28,20 @@ public:
     ~CallQueue() { Stop(); }
     CallQueue(const CallQueue&) = delete;
 
-    // Pages end after so many bytes. Without memory or a thread the queue stays closed.
-    void Start(uint32_t pageBytes = kPageBytes);
+    // Pages end after so many bytes. False without memory or a thread: then all calls pass.
+    bool Start(uint32_t pageBytes = kPageBytes);
     // Carries out what is left.
     void Stop();
 
-    // Room for a call. Null when there is none: then nothing is queued any more, and the caller makes the call himself.
-    void* Place(uint32_t bytes) {
-        std::byte* const place = end_;
-        if (static_cast<ptrdiff_t>(bytes) > limit_ - place) [[unlikely]]
-            return PlaceElsewhere(bytes);
-        end_ = place + bytes;
+    // Whether a call fits where the last one ends.
+    bool HasRoom(uint32_t bytes) const { return static_cast<ptrdiff_t>(bytes) <= limit_ - end_; }
+    void* Take(uint32_t bytes) {
         NoteWriter();
-        return place;
+        return std::exchange(end_, end_ + bytes);
     }
+
+    // Room for a call. Null when there is none: then nothing is queued any more, and the caller makes the call himself.
+    void* Place(uint32_t bytes) { return HasRoom(bytes) ? Take(bytes) : PlaceElsewhere(bytes); }
 
     // For a call that isn't queued: while this lives, nothing is queued or on its way but what comes back from that
     // call, and the same thread carries that out.
@@ -55,11 +57,17 @@ public:
     private:
         CallQueue& queue_;
     };
-    bool HasTurn() const { return turns_ != 0 || !pages_; }
+    bool HasTurn() const { return turns_ != 0 || !IsOpen(); }
 
-    // After a frame that wasn't worth a second thread the queue is closed, until the next one has more calls than that.
-    bool IsOpen() const { return pages_ && bytesToOpen_ == 0; }
+    // While it is closed nothing is queued, and calls pass.
+    bool IsOpen() const { return isOpen_; }
+    void SetOpen(bool isOpen) { isOpen_ = isOpen; }
+
+    // Carries out what is left, and lets the thread look out for the next frame.
     void EndFrame();
+
+    // The thread is woken for so many calls. Fewer in a frame aren't worth it.
+    uint32_t BytesToWake() const { return kPagesToWake * pageBytes_; }
 
     // Whether this thread has made the last call that was queued, or that waited for an empty queue.
     bool IsWritersThread() const { return writer_.load(std::memory_order_relaxed) == ThisThread(); }
@@ -107,6 +115,7 @@ private:
     std::unique_ptr<Page[]> pages_;
     std::array<std::byte*, kPages> ends_;
     uint32_t pageBytes_ = kPageBytes;
+    bool isOpen_ = false;
     std::thread thread_;
 
     // The writer's: the page that it fills, and what of that is still to be carried out.
@@ -117,8 +126,6 @@ private:
     std::byte* limit_ = nullptr;  // where more memory is to be fetched
     std::byte* pageEnd_ = nullptr;
     uint32_t turns_ = 0;
-    uint32_t frame_ = 0;  // the page that it began with
-    uint32_t bytesToOpen_ = 0;
     std::atomic<const void*> writer_ = nullptr;
 
     alignas(64) std::atomic<uint32_t> handedOver_ = 0;

@@ -4,9 +4,8 @@
 
 #include "driver/layers/threading/threading_device.h"
 
-#include <algorithm>
-#include <cstring>
 #include <tuple>
+#include <type_traits>
 #include <utility>
 
 // --- arrays --------------------------------------------------------------------------------------------------------
@@ -40,6 +39,12 @@ consteval ArrayLength LengthOfArray(uint32_t slot, uint32_t argument) {
 
 // --- calls ---------------------------------------------------------------------------------------------------------
 
+template <uint32_t slot, auto entry>
+void MakeCall(ThreadingDevice& device, auto... arguments) {
+    device.bound.template Keep<slot>(arguments...);
+    (device.next.*entry)(device.hDevice, arguments...);
+}
+
 template <class ALayer, uint32_t slot, auto entry, class = decltype(entry)>
 struct Queued;
 template <class ALayer, uint32_t slot, auto entry, class Table, class... Arguments>
@@ -48,11 +53,21 @@ public:
     static void DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
         ThreadingDevice& device = DeviceOf<ALayer>(hDevice);
         const std::tuple<const Arguments&...> all(arguments...);
-        if constexpr (BindingOf(slot) == Binding::Range) {
-            if (std::get<1>(all) == 1) [[likely]]
-                return Queue<Entries::One>(device, all);
-        }
-        Queue<Entries::AsSaid>(device, all);
+        const uint32_t bytes = sizeof(Record) + ArrayBytes(all, kIndices);
+        if (!device.queue.HasRoom(bytes)) [[unlikely]]
+            return (device.withoutRoom->*entry)(hDevice, arguments...);
+        Write(device.queue.Take(bytes), bytes, all, kIndices);
+    }
+
+    // It stands apart, since calls that have room would save registers for it.
+    [[gnu::noinline]] static void DDI_CALL CallWithoutRoom(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
+        ThreadingDevice& device = DeviceOf<ALayer>(hDevice);
+        const std::tuple<const Arguments&...> all(arguments...);
+        const uint32_t bytes = sizeof(Record) + ArrayBytes(all, kIndices);
+        if (void* const place = device.queue.Place(bytes))
+            Write(place, bytes, all, kIndices);
+        else
+            MakeCall<slot, entry>(device, arguments...);
     }
 
 private:
@@ -61,38 +76,19 @@ private:
     };
     static constexpr auto kIndices = std::index_sequence_for<Arguments...>();
 
-    // In the arrays whose length is an argument.
-    enum class Entries { One, AsSaid };
-
-    template <Entries entries>
-    static void Queue(ThreadingDevice& device, const std::tuple<const Arguments&...>& all) {
-        const uint32_t bytes = sizeof(Record) + ArrayBytes<entries>(all, kIndices);
-        if (void* const place = device.queue.Place(bytes)) {
-            auto* behind = static_cast<std::byte*>(place) + sizeof(Record);
-            Write<entries>(place, bytes, behind, all, kIndices);
-        } else {
-            std::apply([&](const auto&... arguments) { Make(device, arguments...); }, all);
-        }
-    }
-
-    static void Make(ThreadingDevice& device, Arguments... arguments) {
-        device.bound.template Keep<slot>(arguments...);
-        (device.next.*entry)(device.hDevice, arguments...);
-    }
     static void CarryOut(ThreadingDevice& device, const QueuedCall& call) {
-        std::apply([&](const auto&... arguments) { Make(device, arguments...); },
+        std::apply([&](const auto&... arguments) { MakeCall<slot, entry>(device, arguments...); },
                    static_cast<const Record&>(call).arguments);
     }
 
     // Of the array that an argument points to. The runtime keeps to the places that there are; whoever doesn't gets no
     // room in the queue.
-    template <Entries entries, uint32_t index>
+    template <uint32_t index>
     static uint32_t BytesOf(const auto& all) {
         using Argument = std::tuple_element_t<index, std::tuple<Arguments...>>;
         if constexpr (std::is_pointer_v<Argument>) {
             constexpr ArrayLength kLength = LengthOfArray(slot, index);
             constexpr uint32_t kSize = sizeof(std::remove_pointer_t<Argument>), kMostEntries = 256, kTooMuch = 1 << 24;
-            if constexpr (entries == Entries::One) return kSize;  // whether it is there or not: nobody has to add up
             if (!std::get<index>(all)) return 0;
             if constexpr (kLength.argument == ArrayLength::kFixed) {
                 return kLength.number * kSize;
@@ -103,18 +99,18 @@ private:
         }
         return 0;
     }
-    template <Entries entries, size_t... index>
+    template <size_t... index>
     static uint32_t ArrayBytes(const auto& all, std::index_sequence<index...>) {
-        return (0 + ... + BytesOf<entries, index>(all));
+        return (0 + ... + BytesOf<index>(all));
     }
 
     // The argument as it stands in the queue: pointers lead behind the record.
-    template <Entries entries, uint32_t index>
+    template <uint32_t index>
     static auto Kept(const auto& all, std::byte*& behind) {
         using Argument = std::tuple_element_t<index, std::tuple<Arguments...>>;
         const Argument argument = std::get<index>(all);
         if constexpr (std::is_pointer_v<Argument>) {
-            const uint32_t bytes = BytesOf<entries, index>(all);
+            const uint32_t bytes = BytesOf<index>(all);
             auto* const copy = std::exchange(behind, behind + bytes);
             if (!argument) return argument;
             auto* const words = reinterpret_cast<uint32_t*>(copy);
@@ -125,9 +121,48 @@ private:
             return argument;
         }
     }
-    template <Entries entries, size_t... index>
-    static void Write(void* place, uint32_t bytes, [[maybe_unused]] std::byte* behind, const auto& all,
-                      std::index_sequence<index...>) {
-        new (place) Record{{CarryOut, bytes}, {Kept<entries, index>(all, behind)...}};
+    template <size_t... index>
+    static void Write(void* place, uint32_t bytes, const auto& all, std::index_sequence<index...>) {
+        [[maybe_unused]] auto* behind = static_cast<std::byte*>(place) + sizeof(Record);
+        new (place) Record{{CarryOut, bytes}, {Kept<index>(all, behind)...}};
     }
+};
+
+// A call that binds to a range of places. Most bind to a single one, and say all of the numbers that go with it or none.
+template <class ALayer, uint32_t slot, auto entry, class = decltype(entry)>
+struct QueuedRange;
+template <class ALayer, uint32_t slot, auto entry, class Table, class Handle, class... Numbers>
+struct QueuedRange<ALayer, slot, entry,
+                   void (DDI_CALL* Table::*)(D3D10DDI_HDEVICE, UINT, UINT, const Handle*, const Numbers*...)> {
+    static void DDI_CALL Call(D3D10DDI_HDEVICE hDevice, UINT start, UINT count, const Handle* handles,
+                              const Numbers*... numbers) {
+        CallQueue& queue = DeviceOf<ALayer>(hDevice).queue;
+        if (queue.HasRoom(sizeof(One<true>)) && count == 1 && handles) [[likely]] {
+            if ((numbers && ...)) return One<true>::Queue(queue, start, *handles, *numbers...);
+            if ((!numbers && ...)) return One<false>::Queue(queue, start, *handles);
+        }
+        Queued<ALayer, slot, entry>::CallWithoutRoom(hDevice, start, count, handles, numbers...);
+    }
+
+private:
+    template <bool saysNumbers>
+    struct One : QueuedCall {
+        UINT start;
+        Handle handle;
+        [[no_unique_address]] std::conditional_t<saysNumbers, std::tuple<Numbers...>, std::tuple<>> numbers;
+
+        static void Queue(CallQueue& queue, UINT start, Handle handle, auto... numbers) {
+            new (queue.Take(sizeof(One))) One{{CarryOut, sizeof(One)}, start, handle, {numbers...}};
+        }
+        static void CarryOut(ThreadingDevice& device, const QueuedCall& call) {
+            const auto& one = static_cast<const One&>(call);
+            const auto make = [&](const Numbers*... numbers) {
+                MakeCall<slot, entry>(device, one.start, 1u, &one.handle, numbers...);
+            };
+            if constexpr (saysNumbers)
+                std::apply([&](const Numbers&... numbers) { make(&numbers...); }, one.numbers);
+            else
+                make(static_cast<const Numbers*>(nullptr)...);
+        }
+    };
 };

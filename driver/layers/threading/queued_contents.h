@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/common/copy.h"
+#include "driver/common/write_combined.h"
 #include "driver/core/core_interface.h"
 #include "driver/layers/threading/threading_device.h"
 
@@ -12,12 +13,14 @@
 struct QueuedRefill : QueuedCall {
     D3D10DDI_HRESOURCE hBuffer;
 
-    // Contents of the layer's own, in whole vectors.
-    static bool Queue(CallQueue& queue, D3D10DDI_HRESOURCE hBuffer, const void* contents, uint32_t contentBytes) {
-        const uint32_t bytes = sizeof(QueuedRefill) + RoundUp(contentBytes, kVectorBytes);
+    // Contents of the layer's own, where there is room for whole lines.
+    static bool Queue(CallQueue& queue, D3D10DDI_HRESOURCE hBuffer, const std::byte* contents, uint32_t contentBytes) {
+        const uint32_t bytes = sizeof(QueuedRefill) + RoundUp<uint32_t>(contentBytes, kLineBytes);
         void* const place = queue.Place(bytes);
         if (!place) return false;
-        CopyWholeVectors(new (place) QueuedRefill{{CarryOut, bytes}, hBuffer} + 1, contents, contentBytes);
+        auto* const to = reinterpret_cast<std::byte*>(new (place) QueuedRefill{{CarryOut, bytes}, hBuffer} + 1);
+        for (uint32_t i = 0; i < contentBytes; i += kLineBytes)
+            CopyLine(to + i, reinterpret_cast<const uint32_t*>(contents + i));
         return true;
     }
 

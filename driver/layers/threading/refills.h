@@ -4,6 +4,7 @@
 
 #include "ddi/types.h"
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -29,27 +30,27 @@ public:
 
     // Null when too many are mapped at once.
     std::byte* Map(D3D10DDI_HRESOURCE hBuffer) {
-        const int place = PlaceOf(hBuffer.pDrvPrivate), any = place < 0 ? PlaceOf(nullptr) : place;
-        if (any < 0) return nullptr;
-        buffers_[any] = hBuffer.pDrvPrivate;
-        return places_[any].data();
+        int place = 0;
+        while (buffers_[place] && buffers_[place] != hBuffer.pDrvPrivate)
+            if (++place == kPlaces) return nullptr;
+        buffers_[place] = hBuffer.pDrvPrivate;
+        return places_[place].data();
     }
     // What was written, which stays until the next map. Null for a buffer that isn't mapped here.
     const std::byte* Unmap(D3D10DDI_HRESOURCE hBuffer) {
-        const int place = PlaceOf(hBuffer.pDrvPrivate);
-        if (place < 0) return nullptr;
+        int place = 0;
+        while (buffers_[place] != hBuffer.pDrvPrivate)
+            if (++place == kPlaces) return nullptr;
         buffers_[place] = nullptr;
         return places_[place].data();
     }
+    bool AreNone() const { return std::ranges::count(buffers_, nullptr) == kPlaces; }
+    // For one that is destroyed.
+    void Forget(D3D10DDI_HRESOURCE hBuffer) { std::ranges::replace(buffers_, hBuffer.pDrvPrivate, nullptr); }
 
 private:
     static constexpr int kPlaces = 4;
-    int PlaceOf(const void* buffer) const {
-        for (int i = 0; i < kPlaces; ++i)
-            if (buffers_[i] == buffer) return i;
-        return -1;
-    }
 
-    std::array<const void*, kPlaces> buffers_{};
+    std::array<void*, kPlaces> buffers_{};  // most applications map one at a time: the first
     alignas(64) std::array<std::array<std::byte, kMostBytes>, kPlaces> places_;
 };

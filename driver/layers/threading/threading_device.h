@@ -19,9 +19,18 @@ struct ThreadingDevice : LayerDevice {
 
     const CoreServices* core = nullptr;
     const bool mayHaveThread;
+    bool hasQueue = false;
     CallQueue queue{*this};
+    const D3D11DDI_DEVICEFUNCS* withoutRoom = &next;  // for calls that find none in the queue's page
     MappedRefills refills;
     uint32_t moves = 0;  // occasions on which the core may have moved buffers that are mapped again and again
     bool movesBusyConstants = false;  // it does so even then
-    BoundState bound;                 // for the core: by the calls that were carried out, not by those that were made
+
+    uint32_t commandBytes = 0;  // that the core had written when the last frame ended
+    uint32_t smallFrames = 0;   // in a row, until now
+
+    // For the core: by the calls that were carried out, not by those that were made. While the queue is closed, only the
+    // runtime knows; it says everything again before the queue opens.
+    BoundState bound;
+    bool learnsState = false;
 };

@@ -8,6 +8,8 @@
 #include "driver/layers/threading/queued_contents.h"
 #include "kernel_driver/adapter_fields.h"
 
+#include <memory>
+
 namespace {
 
 struct ThreadingLayer {
@@ -49,13 +51,6 @@ struct Waiting<entry, HRESULT (DDI_CALL* DXGI_DDI_BASE_FUNCTIONS::*)(Record*)> {
     }
 };
 
-// A present, whose frame ends with it.
-template <auto entry, class Record>
-HRESULT DDI_CALL Show(Record* arguments) {
-    if (arguments) DeviceFrom(arguments->hDevice).queue.EndFrame();
-    return Waiting<entry>::Call(arguments);
-}
-
 // No call in the queue names what was never made.
 template <auto entry, class = decltype(entry)>
 struct Destroying;
@@ -70,7 +65,9 @@ struct Entries {
     template <uint32_t slot, auto entry>
     static constexpr auto For() {
         constexpr LayerTreatment kTreatment = kDeviceFunctions[slot].layer;
-        if constexpr (kTreatment == LayerTreatment::Queued)
+        if constexpr (BindingOf(slot) == Binding::Range)
+            return &QueuedRange<ThreadingLayer, slot, entry>::Call;
+        else if constexpr (kTreatment == LayerTreatment::Queued)
             return &Queued<ThreadingLayer, slot, entry>::Call;
         else if constexpr (DestroysObject(slot))
             return &Destroying<entry>::Call;
@@ -89,14 +86,25 @@ struct DxgiEntries {
 
 constexpr D3D11DDI_DEVICEFUNCS kPlainFunctions = DeviceFunctionsFrom<Entries>();
 
+struct EntriesWithoutRoom {
+    template <uint32_t slot, auto entry>
+    static constexpr auto For() {
+        if constexpr (kDeviceFunctions[slot].layer == LayerTreatment::Queued)
+            return &Queued<ThreadingLayer, slot, entry>::CallWithoutRoom;
+        else
+            return nullptr;
+    }
+};
+constexpr D3D11DDI_DEVICEFUNCS kFunctionsWithoutRoom = DeviceFunctionsFrom<EntriesWithoutRoom>();
+
 // --- buffers that the CPU writes again and again -------------------------------------------------------------------
 
 using Functions = D3D11DDI_DEVICEFUNCS;
 
 // Learns what can be done without the core from then on. No other buffer has moved.
 template <auto entry>
-void MapInCore(ThreadingDevice& device, D3D10DDI_HRESOURCE hBuffer, UINT subresource, D3D10_DDI_MAP type, UINT flags,
-               D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
+[[gnu::noinline]] void MapInCore(ThreadingDevice& device, D3D10DDI_HRESOURCE hBuffer, UINT subresource,
+                                 D3D10_DDI_MAP type, UINT flags, D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
     const CallQueue::Turn turn(device.queue);
     *mapped = {};  // whatever fails, nobody finds an old place there
     (device.next.*entry)(device.hDevice, hBuffer, subresource, type, flags, mapped);
@@ -113,10 +121,11 @@ void MapInCore(ThreadingDevice& device, D3D10DDI_HRESOURCE hBuffer, UINT subreso
 template <auto entry>
 void DDI_CALL MapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource, D3D10_DDI_MAP type,
                          UINT flags, D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
+    ThreadingDevice& device = DeviceFrom(hDevice);
+    if (!device.queue.IsOpen()) return (device.next.*entry)(hDevice, hBuffer, subresource, type, flags, mapped);
     if (!IsMade(hBuffer) || !mapped) [[unlikely]]
         return (kPlainFunctions.*entry)(hDevice, hBuffer, subresource, type, flags, mapped);
-    ThreadingDevice& device = DeviceFrom(hDevice);
-    const uint32_t bytes = device.queue.IsOpen() ? StateOf(hBuffer).refilledBytes : 0;
+    const uint32_t bytes = StateOf(hBuffer).refilledBytes;
     if (std::byte* const place = bytes ? device.refills.Map(hBuffer) : nullptr)
         *mapped = {place, bytes, 0};
     else
@@ -126,9 +135,10 @@ void DDI_CALL MapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, U
 template <auto entry>
 void DDI_CALL MapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource, D3D10_DDI_MAP type,
                              UINT flags, D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
+    ThreadingDevice& device = DeviceFrom(hDevice);
+    if (!device.queue.IsOpen()) return (device.next.*entry)(hDevice, hBuffer, subresource, type, flags, mapped);
     if (!IsMade(hBuffer) || !mapped) [[unlikely]]
         return (kPlainFunctions.*entry)(hDevice, hBuffer, subresource, type, flags, mapped);
-    ThreadingDevice& device = DeviceFrom(hDevice);
     const BufferState& state = StateOf(hBuffer);
     if (state.mapped && state.moves == device.moves)
         *mapped = {state.mapped, state.mappedBytes, 0};
@@ -139,6 +149,7 @@ void DDI_CALL MapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffe
 template <auto entry>
 void DDI_CALL Unmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource) {
     ThreadingDevice& device = DeviceFrom(hDevice);
+    if (!device.queue.IsOpen()) return (device.next.*entry)(hDevice, hBuffer, subresource);
     const std::byte* const contents = hBuffer.pDrvPrivate ? device.refills.Unmap(hBuffer) : nullptr;
     if (!contents) return (kPlainFunctions.*entry)(hDevice, hBuffer, subresource);
     if (!QueuedRefill::Queue(device.queue, hBuffer, contents, StateOf(hBuffer).refilledBytes))
@@ -149,13 +160,15 @@ void DDI_CALL Unmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT s
 void DDI_CALL UpdateConstants(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource,
                               const D3D10_DDI_BOX* part, const void* contents, UINT rowPitch, UINT depthPitch,
                               UINT copyFlags) {
-    if (!IsMade(hBuffer)) return;
     ThreadingDevice& device = DeviceFrom(hDevice);
+    constexpr auto kUpdate = &Functions::pfnDefaultConstantBufferUpdateSubresourceUP;
+    if (!device.queue.IsOpen())
+        return (device.next.*kUpdate)(hDevice, hBuffer, subresource, part, contents, rowPitch, depthPitch, copyFlags);
+    if (!IsMade(hBuffer)) return;
     BufferState& state = StateOf(hBuffer);
     if (QueuedUpdate::Queue(device.queue, hBuffer, state.refilledBytes, part, contents, copyFlags)) return;
     const CallQueue::Turn turn(device.queue);
-    device.next.pfnDefaultConstantBufferUpdateSubresourceUP(hDevice, hBuffer, subresource, part, contents, rowPitch,
-                                                            depthPitch, copyFlags);
+    (device.next.*kUpdate)(hDevice, hBuffer, subresource, part, contents, rowPitch, depthPitch, copyFlags);
     const uint32_t bufferBytes = device.core->refilledBytes(hBuffer);
     if (bufferBytes <= MappedRefills::kMostBytes) state.refilledBytes = bufferBytes;
 }
@@ -181,7 +194,7 @@ void DDI_CALL OpenResource(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_OPENRESOU
 // It may still be mapped.
 void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
     if (!IsMade(hResource)) return;
-    DeviceFrom(hDevice).refills.Unmap(hResource);
+    DeviceFrom(hDevice).refills.Forget(hResource);
     Waiting<&D3D11DDI_DEVICEFUNCS::pfnDestroyResource>::Call(hDevice, hResource);
 }
 
@@ -191,7 +204,77 @@ void DDI_CALL PerformAmortizedProcessing(RuntimeHandle hCoreLayer) {
     if (device.queue.HasTurn()) device.runtime.coreLayer.pfnPerformAmortizedProcessingCb(device.hRTCoreLayer);
 }
 
-// -------------------------------------------------------------------------------------------------------------------
+// The core asks for what is bound. The runtime may be ahead of calls that were queued.
+using StateCallbacks = D3D11DDI_CORELAYER_DEVICECALLBACKS;
+template <uint32_t slot, auto callback, class = decltype(callback)>
+struct Answered;
+template <uint32_t slot, auto callback, class... Range>
+struct Answered<slot, callback, void (DDI_CALL* StateCallbacks::*)(RuntimeHandle, Range...)> {
+    static void DDI_CALL Call(RuntimeHandle hCoreLayer, Range... range) {
+        const auto& device = static_cast<const ThreadingDevice&>(*ThreadingDevice::OfCoreLayer(hCoreLayer));
+        if (device.queue.IsOpen())
+            device.bound.Send<slot>(device.next, device.hDevice, range...);
+        else
+            (device.runtime.coreLayer.*callback)(device.hRTCoreLayer, range...);
+    }
+};
+
+// --- frames --------------------------------------------------------------------------------------------------------
+
+// What is bound when the queue opens is known to the runtime alone, which says it to functions that only keep it.
+void Ask(RangeStateCallback callback, RuntimeHandle hCoreLayer) {
+    if (callback) callback(hCoreLayer, 0, kAllSlots);
+}
+void Ask(PlainStateCallback callback, RuntimeHandle hCoreLayer) {
+    if (callback) callback(hCoreLayer);
+}
+void LearnState(ThreadingDevice& device) {
+    std::destroy_at(&device.bound);
+    std::construct_at(&device.bound);
+    device.learnsState = true;
+    OfferFunctions<ThreadingLayer>(device);
+#define OTHER(...)
+#define STATE_CALLBACK(index, name, ...) Ask(device.runtime.coreLayer.pfn##name##Cb, device.hRTCoreLayer);
+    CORELAYER_CALLBACKS(OTHER, STATE_CALLBACK, OTHER)
+#undef STATE_CALLBACK
+#undef OTHER
+    device.learnsState = false;
+}
+
+// By the commands that became of its calls, which are longer than these were in the queue. A frame that opens it has to
+// be larger than one that leaves it open.
+bool IsLarge(ThreadingDevice& device) {
+    const uint32_t bytes = device.core->commandBytes(device.hDevice);
+    const uint32_t ofFrame = bytes - std::exchange(device.commandBytes, bytes);
+    return ofFrame >= device.queue.BytesToWake() * (device.queue.IsOpen() ? 2 : 4);
+}
+
+void SetOpen(ThreadingDevice& device, bool isOpen) {
+    if (isOpen) {
+        ++device.moves;
+        LearnState(device);
+    }
+    device.queue.SetOpen(isOpen);
+    device.withoutRoom = isOpen ? &kFunctionsWithoutRoom : &device.next;
+    OfferFunctions<ThreadingLayer>(device);
+}
+
+// The application's own thread is faster with small frames: some in a row close the queue until one is large.
+void EndFrame(ThreadingDevice& device) {
+    constexpr uint32_t kToClose = 4;
+    device.queue.EndFrame();
+    device.smallFrames = IsLarge(device) ? 0 : device.smallFrames + 1;
+    const bool shallOpen = device.smallFrames < kToClose;
+    if (shallOpen != device.queue.IsOpen() && device.refills.AreNone()) SetOpen(device, shallOpen);
+}
+
+template <auto entry, class Record>
+HRESULT DDI_CALL Show(Record* arguments) {
+    if (arguments) EndFrame(DeviceFrom(arguments->hDevice));
+    return Waiting<entry>::Call(arguments);
+}
+
+// --- what the layer offers -----------------------------------------------------------------------------------------
 
 constexpr Functions kFunctions = [] {
     Functions functions = kPlainFunctions;
@@ -233,18 +316,50 @@ constexpr RuntimeCallbacks kPassedCallbacks = [] {
 constexpr RuntimeCallbacks kCallbacks = [] {
     RuntimeCallbacks callbacks = kPassedCallbacks;
     callbacks.coreLayer.pfnPerformAmortizedProcessingCb = PerformAmortizedProcessing;
-    AnswerStateCallbacks<ThreadingLayer>(callbacks.coreLayer);
+#define OTHER(...)
+#define STATE_CALLBACK(index, name, kind, slot) \
+    callbacks.coreLayer.pfn##name##Cb = Answered<slot, &StateCallbacks::pfn##name##Cb>::Call;
+    CORELAYER_CALLBACKS(OTHER, STATE_CALLBACK, OTHER)
+#undef STATE_CALLBACK
+#undef OTHER
     return callbacks;
 }();
 
 // Where there is no second thread, calls pass: to whichever functions the core has at the time.
-constexpr Functions kPassedFunctions = DeviceFunctionsThrough<ToNextDevice<ThreadingLayer>>();
+using ToCore = ToNextDevice<ThreadingLayer>;
+constexpr Functions kPassedFunctions = DeviceFunctionsThrough<ToCore>();
+
+// Calls that bind state. No neighbour keeps their functions of the moment, so they change with the queue.
+template <uint32_t slot, class Function>
+struct Kept;
+template <uint32_t slot, class... Arguments>
+struct Kept<slot, void (DDI_CALL* Functions::*)(D3D10DDI_HDEVICE, Arguments...)> {
+    static void DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
+        DeviceFrom(hDevice).bound.Keep<slot>(arguments...);
+    }
+};
+template <bool keepsState>
+struct Setters {
+    template <uint32_t slot, auto entry>
+    static constexpr auto For() {
+        if constexpr (BindingOf(slot) == Binding::None)
+            return nullptr;
+        else if constexpr (keepsState)
+            return &Kept<slot, decltype(entry)>::Call;
+        else
+            return &Passed<ToCore, entry>::Call;
+    }
+};
+constexpr Functions kKeptSetters = DeviceFunctionsFrom<Setters<true>>();
+constexpr Functions kPassedSetters = DeviceFunctionsFrom<Setters<false>>();
 
 D3D11DDI_DEVICEFUNCS ThreadingLayer::Functions(const Device& device) {
-    return device.mayHaveThread ? kFunctions : kPassedFunctions;
+    if (!device.hasQueue) return kPassedFunctions;
+    if (device.learnsState) return Merge(kKeptSetters, kFunctions);
+    return device.queue.IsOpen() ? kFunctions : Merge(kPassedSetters, kFunctions);
 }
 DXGI_DDI_BASE_FUNCTIONS ThreadingLayer::DxgiFunctions(const Device& device) {
-    return device.mayHaveThread ? kDxgiFunctions : DXGI_DDI_BASE_FUNCTIONS{};
+    return device.hasQueue ? kDxgiFunctions : DXGI_DDI_BASE_FUNCTIONS{};
 }
 RuntimeCallbacks ThreadingLayer::Callbacks(const Device& device) {
     return device.mayHaveThread ? kCallbacks : kPassedCallbacks;
@@ -256,7 +371,9 @@ void ThreadingDevice::Open(Adapter& adapter) {
     core = &CoreServicesOf(adapter.info.RenderCoreFamily());
     movesBusyConstants = adapter.info.Has(adapter_info::kMoveBusyConstants);
     const uint32_t pageBytes = adapter.switches.queuePageBytes;
-    if (mayHaveThread) queue.Start(pageBytes ? std::min(pageBytes, CallQueue::kPageBytes) : CallQueue::kPageBytes);
+    if (mayHaveThread)
+        hasQueue = queue.Start(pageBytes ? std::min(pageBytes, CallQueue::kPageBytes) : CallQueue::kPageBytes);
+    if (hasQueue) withoutRoom = &kFunctionsWithoutRoom;
 }
 
 void InstallThreadingLayer(Adapter&, D3D10_2DDI_ADAPTERFUNCS& functions) {

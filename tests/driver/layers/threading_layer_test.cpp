@@ -1,6 +1,9 @@
 // Calls that the driver queues for a thread of its own do what they would have done at once. All other tests run once
 // more with such a queue; here is what only a long one shows.
+#include "driver/adapter/settings.h"
+#include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
+#include "platform/played/registry.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
 #include "tests/random_seed.h"
@@ -83,10 +86,76 @@ TEST(QueuedRequests, HoldForTheCallsBehindThem) {
     EXPECT_EQ(before, 200);
 }
 
+// --- frames ----------------------------------------------------------------------------------------------------------
+
+// Of these, frames need few to be worth a second thread.
+void MakePagesOf(uint32_t bytes) {
+    platform::SetRegistryValue(platform::Hive::LocalMachine, kSwitchesKey, "QueuePageBytes", std::array{bytes});
+}
+
+// Small frames are drawn by the application's own thread, large ones by the driver's. What is bound in one is there in
+// the next.
+TEST_P(QueuedCalls, ChangeThreadsBetweenFrames) {
+    constexpr UINT kWidth = 256;  // so that few draws hide others
+    MakePagesOf(128);
+    host::Adapter ofSmallPages(InfoWith(GetParam(), {adapter_info::kThreadingLayer}));
+    host::Device device(ofSmallPages);
+    host::SwapChain chain(device, 4, 4);
+    Drawing drawing(device, kWidth, 1);
+    drawing.SetShaders(kPassExtra, kExtraIsColor);
+    std::array<D3D10DDI_HRESOURCE, 16> greys;
+    for (size_t i = 0; i < greys.size(); ++i) {
+        const float grey = static_cast<float>(i) / 15;
+        const std::array color = {grey, grey, grey, grey};
+        greys[i] = CreateBuffer(
+            device, std::vector<Vertex>{{-1, 1, 0, 1, color}, {3, 1, 0, 1, color}, {-1, -3, 0, 1, color}}, kVertices);
+    }
+
+    std::mt19937 random{RandomSeed()};
+    const auto below = [&](size_t end) { return static_cast<uint32_t>(random() % end); };
+    uint32_t grey = 0, column = 0, frameSize = 1;
+    Pixels expected(kWidth);
+    const auto chooseGrey = [&] {
+        grey = below(greys.size());
+        constexpr UINT kStride = sizeof(Vertex), kOffset = 0;
+        device.IaSetVertexBuffers(0, 1, &greys[grey], &kStride, &kOffset);
+    };
+    const auto chooseColumn = [&] {
+        column = below(kWidth);
+        const D3D10_DDI_VIEWPORT viewport{static_cast<float>(column), 0, 1, 1, 0, 1};
+        device.SetViewports(1, 0, &viewport);
+    };
+    const auto draw = [&] {
+        device.Draw(3, 0);
+        expected[column] = grey * 0x11111111;
+    };
+    chooseGrey();
+    chooseColumn();
+    for (int frame = 0; frame < 200; ++frame) {
+        if (below(8) == 0) frameSize = std::array{2, 10, 200}[below(3)];
+        for (uint32_t i = 0; i < frameSize; ++i) {
+            switch (below(3)) {
+                case 0:
+                    chooseGrey();
+                    break;
+                case 1:
+                    chooseColumn();
+                    break;
+                case 2:
+                    draw();
+                    break;
+            }
+        }
+        chain.Present();
+        if (below(4) != 0) continue;
+        ASSERT_EQ(drawing.Picture(), expected) << "frame " << frame;
+    }
+}
+
 // --- mapped buffers --------------------------------------------------------------------------------------------------
 
 // Dynamic buffers that are written while others are mapped, come and go, and find no memory at times, and constants
-// that are updated. What each held when it was copied is seen in the end.
+// that are updated, in frames of any size. What each held when it was copied is seen in the end.
 class DynamicBuffers : public testing::TestWithParam<Family> {
 protected:
     struct Model {
@@ -100,7 +169,9 @@ protected:
         host::Adapter adapter(InfoWith(GetParam(), features));
         adapter.kernel.SetGpuPace(host::Pace::Mixed);
         host::Device on(adapter);
+        host::SwapChain chain(on, 4, 4);
         device_ = &on;
+        chain_ = &chain;
         kernel_ = &adapter.kernel;
         seen_ = on.Create(host::Buffer{.size = kSeenBytes, .usage = kStaging});
         expected_.assign(kSeenBytes, 0);
@@ -111,6 +182,7 @@ protected:
             &DynamicBuffers::Discard, &DynamicBuffers::Discard, &DynamicBuffers::Discard, &DynamicBuffers::Unmap,
             &DynamicBuffers::Unmap,   &DynamicBuffers::Copy,    &DynamicBuffers::Copy,    &DynamicBuffers::Copy,
             &DynamicBuffers::Add,     &DynamicBuffers::Replace, &DynamicBuffers::Submit,  &DynamicBuffers::FindNoMemory,
+            &DynamicBuffers::Show,
         };
         for (int step = 0; step < steps && !HasFailure(); ++step) {
             SCOPED_TRACE(testing::Message() << "step " << step);
@@ -203,10 +275,12 @@ private:
         seenBytes_ = 0;
     }
     void Submit(Model&) { device_->Flush(0, 0); }
+    void Show(Model&) { chain_->Present(); }
 
     static constexpr auto kDiscard = D3D10_DDI_MAP_WRITE_DISCARD;
     std::mt19937 random_{RandomSeed()};
     host::Device* device_ = nullptr;
+    host::SwapChain* chain_ = nullptr;
     host::Kernel* kernel_ = nullptr;
     std::array<Model, 10> models_;
     D3D10DDI_HRESOURCE seen_;
@@ -218,6 +292,8 @@ ON_BOTH_FAMILIES(DynamicBuffers);
 TEST_P(DynamicBuffers, HoldWhatWasWrittenToThem) {
     using namespace adapter_info;
     Run({}, 1000);
+    Run({kThreadingLayer}, 1000);
+    MakePagesOf(128);
     Run({kThreadingLayer}, 1000);
     Run({kThreadingLayer, kNeverKeepMapped}, 1000);
     Run({kThreadingLayer, kNeverKeepMapped, kMoveBusyConstants, kGuardsVertexBuffers}, 1000);
