@@ -8,6 +8,7 @@
 
 #include "driver/adapter/adapter.h"
 #include "platform/played/clock.h"
+#include "platform/played/thread.h"
 
 #include <thread>
 
@@ -135,8 +136,11 @@ TEST_P(Shaders, GoWhateverTheirCompilesDo) {
     for (const auto shader : waiting) device.Destroy(shader);  // doesn't wait for anybody
     EXPECT_EQ(TheCompiler().Compiles(), compiles);
 
-    std::thread later([] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    // Those that run are waited for, and so can't stay in the background.
+    const uint32_t raised = platform::RaisedThreads();
+    std::thread later([raised] {
+        EXPECT_TRUE(platform::PollUntil(platform::SteadyClock::now() + std::chrono::seconds(10),
+                                        [raised] { return platform::RaisedThreads() != raised; }));
         TheCompiler().Continue();
     });
     for (const auto shader : running) device.Destroy(shader);

@@ -55,12 +55,11 @@ bool CompileScheduler::FindThread() {
     return true;
 }
 
+// In the background only while it compiles: others need the lock soon, and wait for the thread's end.
 void CompileScheduler::Work(Worker& worker) {
     using platform::SetThreadPriority;
     using platform::ThreadPriority;
     const uint32_t self = platform::ThreadId();
-    SetThreadPriority(self, ThreadPriority::Background);
-
     std::unique_lock lock(mutex_);
     worker.threadId = self;
     while (true) {
@@ -71,11 +70,12 @@ void CompileScheduler::Work(Worker& worker) {
         worker.job = queue_.Pop();
         if (!worker.job) break;
         worker.job->state_ = CompileJob::State::Running;
+        SetThreadPriority(self, ThreadPriority::Background);
 
         lock.unlock();
         const CompileJob::State end = worker.job->Run(device_);
+        SetThreadPriority(self, ThreadPriority::Normal);
         lock.lock();
-        SetThreadPriority(self, ThreadPriority::Background);  // somebody may have been in a hurry
         Finish(*std::exchange(worker.job, nullptr), end);
     }
     worker.state = Worker::State::Exited;
@@ -86,7 +86,10 @@ void CompileScheduler::Finish(CompileJob& job, CompileJob::State state) {
     jobEnded_.notify_all();
 }
 
+// Whoever waits leaves no job in the background, where it may take long on a busy machine.
 void CompileScheduler::WaitWhileRunning(std::unique_lock<std::mutex>& lock, const CompileJob& job) {
+    const auto worker = std::ranges::find(workers_, &job, &Worker::job);
+    if (worker != workers_.end()) platform::SetThreadPriority(worker->threadId, platform::ThreadPriority::AboveNormal);
     jobEnded_.wait(lock, [&job] { return !job.IsPending(); });
 }
 
@@ -101,8 +104,6 @@ void CompileScheduler::Wait(CompileJob& job) {
         Finish(job, end);
         return;
     }
-    const auto worker = std::ranges::find(workers_, &job, &Worker::job);
-    if (worker != workers_.end()) platform::SetThreadPriority(worker->threadId, platform::ThreadPriority::AboveNormal);
     WaitWhileRunning(lock, job);
 }
 
