@@ -36,6 +36,11 @@ std::future<bool> CommandQueue::Add(Command command) {
     return result;
 }
 
+bool CommandQueue::IsWorking() {
+    const std::scoped_lock lock(mutex_);
+    return working_;
+}
+
 void CommandQueue::Work() {
     std::unique_lock lock(mutex_);
     const auto hasReason = [this] { return !items_.empty() || stopAt_; };

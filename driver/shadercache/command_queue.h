@@ -23,6 +23,7 @@ public:
     ~CommandQueue();
 
     std::future<bool> Add(Command command);  // answers false when the queue is full
+    bool IsWorking();                        // somebody has added one lately
 
     static constexpr size_t kCapacity = 1001;
     static constexpr std::chrono::seconds kIdleTime{10};  // after which the thread ends, until the next command

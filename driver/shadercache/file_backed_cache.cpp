@@ -13,9 +13,10 @@ ShaderCacheFileBacked::ShaderCacheFileBacked(const DeviceIdentifier& device, con
       policy_(MakeEvictionPolicy(settings.eviction)) {}
 
 ShaderCacheFileBacked::~ShaderCacheFileBacked() {
-    // The next run wants to know what this one used and evicted.
+    // The next run wants to know what this one used and evicted, after what is still queued.
     Attempt([this] {
-        Run([this] { return MarkForUpdate(); });
+        if (!queue_.IsWorking()) return MarkForUpdate();
+        queue_.Add([this] { return MarkForUpdate(); });
         return true;
     });
 }
@@ -39,13 +40,10 @@ bool ShaderCacheFileBacked::Open(const std::u16string& folder, const std::u16str
     return true;
 }
 
-std::future<bool> ShaderCacheFileBacked::Run(CommandQueue::Command command) {
-    try {
-        if (settings_.queueCommands) return queue_.Add(std::move(command));
-    } catch (const std::exception&) {
-        return ReadyFuture(false);
-    }
-    return ReadyFuture(Attempt(command));
+std::future<bool> ShaderCacheFileBacked::Queue(CommandQueue::Command command) try {
+    return queue_.Add(std::move(command));
+} catch (const std::exception&) {
+    return ReadyFuture(false);
 }
 
 bool ShaderCacheFileBacked::Find(const Key& key, Buffer& shader) {

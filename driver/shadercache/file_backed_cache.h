@@ -38,8 +38,8 @@ public:
     bool MarkForUpdate();
     bool QueueForUpdate(const Key& key);
 
-    // Runs one of the above now or on the cache's own thread, as the settings say.
-    std::future<bool> Run(CommandQueue::Command command);
+    // Runs one of the above on the cache's own thread.
+    std::future<bool> Queue(CommandQueue::Command command);
 
     CacheCounters Statistics() const { return statistics_.Snapshot(); }
 

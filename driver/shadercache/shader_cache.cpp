@@ -33,14 +33,6 @@ std::shared_ptr<ShaderCacheFileBacked> OpenCache(const ShaderCache::DeviceIdenti
     return cache->Open(folder, ShaderCache::CacheFileName(device, client, application)) ? cache : nullptr;
 }
 
-// Without heap nobody hears of the result, which nobody needs.
-template <class Command>
-std::future<bool> Send(ShaderCacheFileBacked* cache, Command command) try {
-    return cache ? cache->Run(std::move(command)) : ShaderCache::ReadyFuture(false);
-} catch (const std::bad_alloc&) {
-    return {};
-}
-
 }  // namespace
 
 void ShaderCacheHandle::Open(const ShaderCache::DeviceIdentifier& device, ApiClient client,
@@ -52,6 +44,7 @@ void ShaderCacheHandle::Open(const ShaderCache::DeviceIdentifier& device, ApiCli
         auto& shared = Registry().caches[{device, client}];
         cache_ = shared.lock();
         if (!cache_) shared = cache_ = OpenCache(device, client, application, settings, folder);
+        queuesCommands_ = settings.queueCommands;
         return true;
     });
 }
@@ -68,18 +61,28 @@ bool ShaderCacheHandle::FindShader(const ShaderCache::Key& key, ShaderCache::Buf
     return cache_ && ShaderCache::Attempt([&] { return cache_->Find(key, out); });
 }
 
+// Without heap nobody hears of the result, which nobody needs.
+template <class Command>
+std::future<bool> ShaderCacheHandle::Send(Command command) const try {
+    if (!cache_) return ShaderCache::ReadyFuture(false);
+    return queuesCommands_ ? cache_->Queue(std::move(command))
+                           : ShaderCache::ReadyFuture(ShaderCache::Attempt(command));
+} catch (const std::bad_alloc&) {
+    return {};
+}
+
 std::future<bool> ShaderCacheHandle::StoreShader(const ShaderCache::Key& key, ShaderCache::Buffer blob) const {
-    return Send(cache_.get(), [cache = cache_.get(), key, blob = std::move(blob)] { return cache->Store(key, blob); });
+    return Send([cache = cache_.get(), key, blob = std::move(blob)] { return cache->Store(key, blob); });
 }
 
 std::future<bool> ShaderCacheHandle::MarkForEviction(const ShaderCache::Key& key) const {
-    return Send(cache_.get(), [cache = cache_.get(), key] { return cache->MarkForEviction(key); });
+    return Send([cache = cache_.get(), key] { return cache->MarkForEviction(key); });
 }
 
 std::future<bool> ShaderCacheHandle::QueueForUpdate(const ShaderCache::Key& key) const {
-    return Send(cache_.get(), [cache = cache_.get(), key] { return cache->QueueForUpdate(key); });
+    return Send([cache = cache_.get(), key] { return cache->QueueForUpdate(key); });
 }
 
 std::future<bool> ShaderCacheHandle::MarkForUpdate() const {
-    return Send(cache_.get(), [cache = cache_.get()] { return cache->MarkForUpdate(); });
+    return Send([cache = cache_.get()] { return cache->MarkForUpdate(); });
 }

@@ -29,8 +29,9 @@ struct ShaderCacheSettings {
     bool statistics = false;      // written to a file when the cache closes
 };
 
-// A device's hold on its cache, which all devices of the process with the same identity and client share. A handle
-// that could not open one answers false to everything, at once.
+// A device's hold on its cache, which all devices of the process with the same identity and client share. The first one
+// decides about its settings, except that each may queue its commands or not. A handle that could not open one answers
+// false to everything, at once.
 class ShaderCacheHandle {
 public:
     // The application is the executable's file name without folder and extension. Without a folder, files lie in the
@@ -52,5 +53,9 @@ public:
     std::future<bool> MarkForUpdate() const;
 
 private:
+    template <class Command>
+    std::future<bool> Send(Command command) const;
+
     std::shared_ptr<ShaderCache::ShaderCacheFileBacked> cache_;
+    bool queuesCommands_ = false;
 };

@@ -228,6 +228,8 @@ TEST_P(CachedShaders, AreFoundByTheNextProcess) {
 
 TEST_P(CachedShaders, NoDrawWaitsForTheDisk) {
     host::Adapter adapter(GetParam());
+    // Whose stores do wait. It has opened the cache that both share.
+    const host::Device alone(adapter, {.flags = D3D11DDI_CREATEDEVICE_FLAG_DISABLE_EXTRA_THREAD_CREATION});
     host::Device device(adapter);
     Drawing drawing(device, 4, 4);
     drawing.SetShaders(kPassPosition, kWhitePixels);
