@@ -287,7 +287,7 @@ struct CompiledPixelProgram : CompiledProgram {
 
 // Dispatches in a row that pass two images back and forth can run as one, where a program has a second kernel for that:
 // each of its groups keeps to one row of the images, or to one column, and does there what all the dispatches would do.
-// That kernel's constant data begins with this.
+// That kernel's constant data begins with this. Only programs whose groups are as high as they are wide have one.
 //
 // It reads and writes the images as unordered access views alone: those that the first, the third ... dispatch write at
 // their usual entries of the binding table, those of the others at entries that compute programs have no other use for.

@@ -11,7 +11,6 @@ using Fusing = CompiledComputeProgram::Fusing;
 namespace {
 
 constexpr uint32_t kImages = 2;  // that a dispatch reads, and that it writes
-constexpr std::array<uint32_t, 3> kThreadGroup = {16, 16, 1};
 
 bool IsFixed(const TokenOperand& operand) {
     return std::ranges::none_of(operand.index, &RegisterIndex::isRelative);
@@ -133,7 +132,8 @@ private:
 
 Fusing FindFusing(const TokenShader& shader, const Declarations& declarations) {
     constexpr std::pair<Part, Fusing> kParts[] = {{Part::ThreadY, Fusing::Rows}, {Part::ThreadX, Fusing::Columns}};
-    if (declarations.threadGroup != kThreadGroup) return Fusing::No;
+    const auto& [x, y, z] = declarations.threadGroup;
+    if (x != y || z != 1) return Fusing::No;
     for (const auto& [part, fusing] : kParts) {
         const Keeper keeper(shader, declarations, part);
         if (std::ranges::all_of(shader.statements, [&](const Statement& one) { return keeper.Allows(one); }))

@@ -191,6 +191,7 @@ TEST_F(CompilerTest, FindsWhatDispatchesKeepTo) {
         {"ld_uav_typed r0, r1.xyyy, u0\n store_uav_typed u0, r1.xyyy, r0", No},
         {"mov r0, vThreadGroupID.xyzz\n store_uav_typed u0, r1.xyyy, r0", No},
         {"ld r0, r1, t0\n sync_g_t\n store_uav_typed u0, r1.xyyy, r0", No},
+        {"ld r0, r1, t0\n store_uav_typed u0, r1.xyyy, r0", Rows, "8, 8, 1"},
         {"ld r0, r1, t0\n store_uav_typed u0, r1.xyyy, r0", No, "16, 8, 1"},
     };
     for (const auto& [body, fusing, group] : kCases) {
