@@ -32,7 +32,8 @@ void ShaderCacheFileBacked::ResetFile() {
     for (auto& [key, entry] : entries_) entry.region = {};
 }
 
-std::shared_ptr<const StoredShader> ShaderCacheFileBacked::ReadShader(const ChangedRegion& region) {
+// Null when the disk doesn't give it.
+std::shared_ptr<const StoredShader> ShaderCacheFileBacked::ReadShader(const ChangedRegion& region) try {
     const ShaderHeader& header = region.header;
     {
         // Its use may be all that has changed.
@@ -47,6 +48,8 @@ std::shared_ptr<const StoredShader> ShaderCacheFileBacked::ReadShader(const Chan
     file_->Read(region.payloadOffset, payload.Bytes());
     return std::make_shared<const StoredShader>(
         StoredShader{header.kind, region.uncompressedSize, header.checkHash, std::move(payload)});
+} catch (const CacheFileReadFailedException&) {
+    return nullptr;
 }
 
 void ShaderCacheFileBacked::Adopt(const FileRegions::Changes& changes) {
@@ -70,7 +73,7 @@ void ShaderCacheFileBacked::Adopt(const FileRegions::Changes& changes) {
         const Key key = region.header.key;
         if (const auto earlier = entries_.find(key); earlier != entries_.end()) Evict(earlier);
         policy_->AddEntry(key, region.Place(), region.header.lastUse);
-        Remember(key, {region.Place(), shaders[i]});
+        if (shaders[i]) Remember(key, {region.Place(), shaders[i]});
     }
 }
 

@@ -78,28 +78,29 @@ ChangedRegion Locate(std::span<const std::byte> bytes, uint64_t offset, uint64_t
 
 FileRegions::Changes FileRegions::Refresh(uint64_t fileSize) {
     Changes changes;
-    std::vector<KnownRegion> before = std::exchange(regions_, {});
-    regions_.reserve(before.size());
+    std::vector<KnownRegion> regions;
+    regions.reserve(regions_.size());
     HeaderReader reader(file_, fileSize);
-    auto known = before.cbegin();
+    auto known = regions_.cbegin();
     uint64_t end = sizeof(CacheFileHeader);
     try {
         while (end < fileSize) {
             const std::span<const std::byte> bytes = reader.At(end);
-            while (known != before.cend() && known->offset < end) changes.gone.push_back(*known++);
-            if (known != before.cend() && known->offset == end && IsUnchanged(*known, bytes, fileSize)) {
-                regions_.push_back(*known++);
+            while (known != regions_.cend() && known->offset < end) changes.gone.push_back(*known++);
+            if (known != regions_.cend() && known->offset == end && IsUnchanged(*known, bytes, fileSize)) {
+                regions.push_back(*known++);
             } else {
                 changes.found.push_back(Locate(bytes, end, fileSize));
-                regions_.push_back(changes.found.back());
+                regions.push_back(changes.found.back());
             }
-            end = regions_.back().Place().End();
+            end = regions.back().Place().End();
         }
     } catch (const Corrupted& damage) {
         changes.damage = damage.what();
     }
-    changes.gone.insert(changes.gone.end(), known, before.cend());
+    changes.gone.insert(changes.gone.end(), known, regions_.cend());
     changes.intactSize = end;
+    regions_ = std::move(regions);
     return changes;
 }
 

@@ -38,7 +38,7 @@ public:
         std::string damage;       // what is wrong with the file, if anything is
         uint64_t intactSize = 0;  // up to the damage: behind it, nothing can be told apart
     };
-    // Looks at the whole file, whose size is given.
+    // Looks at the whole file, whose size is given. When it can't be read, the next look finds the same changes.
     Changes Refresh(uint64_t fileSize);
 
     const ShaderHeader& HeaderAt(uint64_t offset) const { return Find(offset)->header; }

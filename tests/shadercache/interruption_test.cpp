@@ -20,6 +20,7 @@ namespace {
 enum class Fate { None, KilledBefore, KilledHalfway, DiskFull };
 Fate fate = Fate::None;
 int changesLeft = 0;
+int readsLeft = 0;  // the last of them fails; 0: all succeed
 
 void Meet(Fate nextFate, int atChange) {
     fate = nextFate;
@@ -42,6 +43,11 @@ extern "C" ssize_t pwrite64(int file, const void* data, size_t size, off64_t off
     }
     if (fate == Fate::KilledHalfway) write(size / 2);
     return kill(getpid(), SIGKILL);
+}
+
+extern "C" ssize_t pread64(int file, void* data, size_t size, off64_t offset) {
+    if (readsLeft != 0 && --readsLeft == 0) return errno = EIO, -1;
+    return syscall(SYS_pread64, file, data, size, static_cast<uint32_t>(offset), static_cast<uint32_t>(offset >> 32));
 }
 
 extern "C" int futimens(int file, const timespec times[2]) noexcept {
@@ -125,6 +131,20 @@ TEST_F(SharedCache, AFullDiskCostsOnlyWhatDidntFit) {
         }
         EXPECT_EQ(Finds(Open(), 11), stored);
         ExpectUsable(true);
+    }
+}
+
+TEST_F(SharedCache, AReadThatFailsCostsOneShaderAtMost) {
+    const std::string before = ReadFile();
+    bool hasFailed = true;
+    for (int read = 1; hasFailed; ++read) {
+        SCOPED_TRACE(read);
+        WriteFile(before);
+        readsLeft = read;
+        const auto cache = Open();
+        hasFailed = std::exchange(readsLeft, 0) == 0;
+        EXPECT_TRUE(Store(cache, 10));
+        EXPECT_GE(Finds(cache, 0) + Finds(cache, 1) + Finds(cache, 2) + Finds(cache, 4), 3);
     }
 }
 
