@@ -37,6 +37,7 @@ private:
     std::vector<KnownConstant> constants_;
     std::vector<BoundSampler> samplers_;
     std::vector<BoundView> views_;
+    std::optional<ShaderRequest> request_;
     CompileOptions options_;
 };
 

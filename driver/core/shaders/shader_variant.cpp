@@ -36,6 +36,7 @@ OwnedOptions::OwnedOptions(const CompileOptions& other) : options_(other) {
     options_.constants = Own(other.constants, constants_);
     options_.samplers = Own(other.samplers, samplers_);
     options_.views = Own(other.views, views_);
+    if (other.request) options_.request = &request_.emplace(*other.request);
 }
 
 ShaderVariant::ShaderVariant(ShaderObject& owner, const CompileOptions& options, Role role)

@@ -32,6 +32,7 @@ public:
     uint32_t Compiles() const { return Get(compiles_); }  // that were started
     uint32_t Held() const { return Get(held_); }          // that wait now
     std::string LastRefusal() const { return Get(refusal_); }
+    uint32_t LastRequest() const { return Get(request_); }  // the first word that an application gave for a shader
 
     // For the library: called by every compile. False: it is to fail.
     bool BeginCompile() {
@@ -49,6 +50,7 @@ public:
         return false;
     }
     void Refuse(const std::string& why) { Set(refusal_, why); }
+    void NoteRequest(uint32_t word) { Set(request_, word); }
 
 private:
     template <class Value>
@@ -65,7 +67,7 @@ private:
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     bool isHeld_ = false;
-    uint32_t compiles_ = 0, held_ = 0, failing_ = 0, throwing_ = 0;
+    uint32_t compiles_ = 0, held_ = 0, failing_ = 0, throwing_ = 0, request_ = 0;
     std::string refusal_;
 };
 

@@ -51,7 +51,10 @@ bool DDI_CALL CompileStage(CompilerContext*, const ShaderSource* source, const C
     const bool onlyStreamOutput = kStage == tokens::Program::Geometry && source->streamOutput && !source->code;
     if (onlyStreamOutput) return true;
     if (!source->code) return false;
-    return Try([&] { *program = Compile(kStage, *source, *options).release(); });
+    return Try([&] {
+        if (options->request) CompilerControlOfProcess()->NoteRequest(options->request->customWords[0]);
+        *program = Compile(kStage, *source, *options).release();
+    });
 }
 
 void DDI_CALL Release(const CompiledProgram** program) {

@@ -1,6 +1,7 @@
 // Which program of a shader binding finds.
 #include "tests/core/core_test.h"
 #include "tests/drawing.h"
+#include "tests/requests.h"
 #include "tests/shaders.h"
 
 #include "driver/applications/shader_values.h"
@@ -8,6 +9,7 @@
 #include "driver/core/shaders/compiler/shader_compiler.h"
 #include "driver/core/shaders/linked_pipelines.h"
 #include "kernel_driver/adapter_fields.h"
+#include "platform/played/thread.h"
 
 #include <thread>
 
@@ -59,6 +61,26 @@ TEST_F(SUITE(Variants), APixelShaderMadeInHasteIsReplacedOnceItIsUsed) {
     ExpectPlaced(*second);
     EXPECT_FALSE(second->compiled->pushed.empty());
     EXPECT_EQ(WaitForProgram(core, shader), second);
+}
+
+TEST_F(SUITE(Variants), AreCompiledAsTheApplicationSaidThoughTheirShaderGoes) {
+    constexpr uint32_t kCustomShader = 0x20101, kWord = 12345;
+    Introduce(device);
+    Ask(device, kStateTag, kCustomShader, {1, 0, kWord});
+    const auto handle = device.Create(ShaderFromText(kShaderOfStage[0]));
+    ShaderObject& shader = *ShaderFrom(handle);
+    while (!shader.program->IsDone()) std::this_thread::yield();
+    TheCompiler().NoteRequest(0);
+    TheCompiler().Hold();
+    WaitForProgram(core, shader);  // asks for a better one
+    while (TheCompiler().Held() == 0) std::this_thread::yield();
+    std::thread later([raised = platform::RaisedThreads()] {
+        while (platform::RaisedThreads() == raised) std::this_thread::yield();  // until somebody waits
+        TheCompiler().Continue();
+    });
+    device.Destroy(handle);
+    later.join();
+    EXPECT_EQ(TheCompiler().LastRequest(), kWord);
 }
 
 TEST_F(SUITE(Variants), AreChosenWhenTheyAreThere) {
