@@ -58,7 +58,7 @@ void WriteState(Device& device, const std::array<uint32_t, 8>& descriptor) {
     BoundCompute& compute = device.compute;
     PlacedProgram& program = *compute.program;
     ReferenceAllocation(device, *program.memory, false);
-    if (program.compiled->scratchPerThread) ReferenceAllocation(device, compute.shader->scratch.memory, true);
+    if (program.compiled->scratchPerThread) ReferenceAllocation(device, compute.shader->scratch, true);
 
     if (device.marks.bindingTableDirty & MaskOf(Stage::Compute)) {
         compute.bindingTable = device.bindings.At(Stage::Compute).table.WriteForCompute(device);

@@ -114,12 +114,6 @@ struct VariantSet {
     bool isPending = false;            // what was asked for last may be there at the next draw
 };
 
-// Memory of the threads that run a shader. Binding makes it, and lets it grow when a program needs more.
-struct ScratchMemory {
-    GpuAllocation memory;
-    uint32_t bytesPerThread = 0;
-};
-
 struct alignas(16) ShaderObject {
     ShaderObject(Device& owner, Stage itsStage, const ShaderSource& itsSource);
     ~ShaderObject();
@@ -143,7 +137,7 @@ struct alignas(16) ShaderObject {
     std::atomic<bool> refusalReported = false;
     std::unique_ptr<const ShaderRequest> request;  // null: the application has none
 
-    ScratchMemory scratch;
+    GpuAllocation scratch;  // of the threads that run it: binding makes it, and lets it grow when a program needs more
     std::unique_ptr<StreamOutputState> streamOutput;  // null: none was declared
     Registration registration;
 

@@ -24,18 +24,18 @@ HRESULT Grow(Device& device, GpuAllocation& memory, uint64_t size) {
 
 }  // namespace
 
-HRESULT PlaceScratch(Device& device, ScratchMemory& scratch, uint64_t size, uint32_t* address) {
+HRESULT PlaceScratch(Device& device, GpuAllocation& scratch, uint64_t size, uint32_t* address) {
     if (size == 0) return S_OK;
-    if (scratch.memory.surfaceSize < size) {
-        if (const HRESULT hr = Grow(device, scratch.memory, size); Failed(hr)) return hr;
+    if (scratch.surfaceSize < size) {
+        if (const HRESULT hr = Grow(device, scratch, size); Failed(hr)) return hr;
     }
     constexpr uint32_t kSizeCode = 0x3FF;  // shares the first dword
-    address[0] = LowHalf(AddressOf(scratch.memory)) | (address[0] & kSizeCode);
-    address[1] = HighHalf(AddressOf(scratch.memory));
+    address[0] = LowHalf(AddressOf(scratch)) | (address[0] & kSizeCode);
+    address[1] = HighHalf(AddressOf(scratch));
     return S_OK;
 }
 
-HRESULT PrepareScratch(Device& device, ScratchMemory& scratch, PlacedProgram& program, uint64_t threads,
+HRESULT PrepareScratch(Device& device, GpuAllocation& scratch, PlacedProgram& program, uint64_t threads,
                        uint32_t addressAt) {
     const uint32_t wanted = program.compiled->scratchPerThread;
     // The command knows powers of two alone.

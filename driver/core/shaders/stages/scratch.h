@@ -7,10 +7,10 @@ namespace CORE {
 
 // Makes sure that so many threads find room, and writes its place into the program's commands. On failure, already
 // reported, the program must not run.
-HRESULT PrepareScratch(Device& device, ScratchMemory& scratch, PlacedProgram& program, uint64_t threads,
+HRESULT PrepareScratch(Device& device, GpuAllocation& scratch, PlacedProgram& program, uint64_t threads,
                        uint32_t addressAt);
 
 // The same for so many bytes, with the address at hand.
-HRESULT PlaceScratch(Device& device, ScratchMemory& scratch, uint64_t size, uint32_t* address);
+HRESULT PlaceScratch(Device& device, GpuAllocation& scratch, uint64_t size, uint32_t* address);
 
 }  // namespace CORE

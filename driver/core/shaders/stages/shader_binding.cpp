@@ -33,7 +33,7 @@ constexpr SpaceNeed kNeed{.commands = kGraphicsStages * kStageBytes + SizeOf<Sta
     CommandStream& stream = device.commands.stream;
     if (!bound.program) return stream.WriteReady(unbound);
     ReferenceAllocation(device, *bound.program->memory, false);
-    if (bound.program->compiled->scratchPerThread) ReferenceAllocation(device, bound.shader->scratch.memory, true);
+    if (bound.program->compiled->scratchPerThread) ReferenceAllocation(device, bound.shader->scratch, true);
     stream.WriteReady(std::span(bound.program->commands.dwords).first(unbound.size()));
     LogKernels(device, stage, *bound.program);
 }
