@@ -25,13 +25,13 @@ CommandQueue::~CommandQueue() {
 std::future<bool> CommandQueue::Add(Command command) {
     const std::scoped_lock lock(mutex_);
     if (items_.size() >= kCapacity) return ReadyFuture(false);
-    Item& item = items_.emplace_back(std::move(command), std::promise<bool>());
-    auto result = item.result.get_future();
-    if (!working_) {
+    if (!working_) {  // without a thread, nothing may pile up
         if (worker_.joinable()) worker_.join();
         worker_ = std::thread([this] { Work(); });
         working_ = true;
     }
+    Item& item = items_.emplace_back(std::move(command), std::promise<bool>());
+    auto result = item.result.get_future();
     changed_.notify_all();
     return result;
 }

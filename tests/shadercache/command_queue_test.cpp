@@ -5,8 +5,26 @@
 
 #include <gtest/gtest.h>
 
+#include <dlfcn.h>
+#include <pthread.h>
+
+#include <atomic>
+#include <cerrno>
 #include <stdexcept>
 #include <vector>
+
+namespace {
+
+std::atomic<bool> areThreadsRefused = false;
+
+}  // namespace
+
+// Comes before the system's own.
+extern "C" int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*start)(void*),
+                              void* argument) noexcept {
+    static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    return areThreadsRefused ? EAGAIN : create(thread, attributes, start, argument);
+}
 
 namespace {
 
@@ -43,6 +61,15 @@ TEST_F(CacheCommands, TheThreadEndsWhenIdleAndComesBack) {
         std::this_thread::sleep_for(2ms);
         ASSERT_TRUE(run());
     }
+}
+
+TEST_F(CacheCommands, NothingStaysWhereThereIsNoThreadForIt) {
+    bool hasRun = false;
+    areThreadsRefused = true;
+    EXPECT_THROW(queue->Add([&] { return hasRun = true; }), std::system_error);
+    areThreadsRefused = false;
+    EXPECT_TRUE(queue->Add([] { return true; }).get());
+    EXPECT_FALSE(hasRun);
 }
 
 TEST_F(CacheCommands, ShutdownTakesItsTimeAndNoMore) {
