@@ -99,9 +99,12 @@ LinkedPipeline* LinkedPipelines::Find(Device& device, const LinkedShaders& shade
 }
 
 void LinkedPipelines::Forget(const ShaderObject& shader) {
-    std::erase_if(pipelines_, [&shader](const auto& entry) {
+    const auto hasShader = [&shader](const auto& entry) {
         return std::ranges::find(entry.first, &shader) != entry.first.end();
-    });
+    };
+    for (const auto& entry : pipelines_)
+        if (hasShader(entry)) WithdrawCompileJob(shader.device, *entry.second);
+    std::erase_if(pipelines_, hasShader);
 }
 
 }  // namespace CORE

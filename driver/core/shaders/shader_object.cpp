@@ -48,6 +48,8 @@ ShaderObject::ShaderObject(Device& owner, Stage itsStage, const ShaderSource& it
       debugInfo(owner.tool && itsSource.code ? FindDebugInfo(itsSource.code) : std::vector<std::byte>()) {}
 
 ShaderObject::~ShaderObject() {
+    for (const VariantSet::Entry& entry : variants.entries) WithdrawCompileJob(device, *entry.variant);
+    if (better) WithdrawCompileJob(device, *better);
     if (program) CancelCompileJob(device, *program);  // it may still have something to say to the shader
 }
 

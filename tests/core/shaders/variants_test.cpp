@@ -33,6 +33,16 @@ protected:
         return answer;
     }
 
+    // Held compiles go on once somebody waits for one of them.
+    void DestroyWhileItIsCompiled(D3D10DDI_HSHADER shader) {
+        std::thread later([raised = platform::RaisedThreads()] {
+            while (platform::RaisedThreads() == raised) std::this_thread::yield();
+            TheCompiler().Continue();
+        });
+        device.Destroy(shader);
+        later.join();
+    }
+
     // The kernels as they lie in memory.
     void ExpectPlaced(const PlacedProgram& program) {
         for (size_t i = 0; i < program.offsets.size(); ++i) {
@@ -74,13 +84,24 @@ TEST_F(SUITE(Variants), AreCompiledAsTheApplicationSaidThoughTheirShaderGoes) {
     TheCompiler().Hold();
     WaitForProgram(core, shader);  // asks for a better one
     while (TheCompiler().Held() == 0) std::this_thread::yield();
-    std::thread later([raised = platform::RaisedThreads()] {
-        while (platform::RaisedThreads() == raised) std::this_thread::yield();  // until somebody waits
-        TheCompiler().Continue();
-    });
-    device.Destroy(handle);
-    later.join();
+    DestroyWhileItIsCompiled(handle);
     EXPECT_EQ(TheCompiler().LastRequest(), kWord);
+}
+
+TEST_F(SUITE(Variants), DontBeginOnceTheirShaderGoes) {
+    constexpr uint32_t kThreads = 2;
+    core.compiler->scheduler.emplace(core, kThreads, WorkQueue::Order::ByPriority);
+    core.compiler->keepsSources = true;
+    const auto handle = device.Create(ShaderFromText(kShaderOfStage[0]));
+    ShaderObject& shader = *ShaderFrom(handle);
+    while (WaitForProgram(core, shader) && !shader.program->IsThorough()) std::this_thread::yield();
+    TheCompiler().Hold();
+    for (const float scale : {2.0f, 3.0f, 4.0f, 5.0f, 6.0f})
+        SelectVariant(core, shader, {.tessellationScale = scale}, {.tessellationScale = scale});
+    while (TheCompiler().Held() < kThreads) std::this_thread::yield();
+    const uint32_t compiles = TheCompiler().Compiles();
+    DestroyWhileItIsCompiled(handle);
+    EXPECT_EQ(TheCompiler().Compiles(), compiles);
 }
 
 TEST_F(SUITE(Variants), AreChosenWhenTheyAreThere) {

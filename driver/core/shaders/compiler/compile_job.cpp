@@ -37,6 +37,10 @@ void WaitForCompileJob(Device& device, CompileJob& job) {
     if (auto& scheduler = device.compiler->scheduler) scheduler->Wait(job);
 }
 
+void WithdrawCompileJob(Device& device, CompileJob& job) {
+    if (auto& scheduler = device.compiler->scheduler) scheduler->Withdraw(job);
+}
+
 void CancelCompileJob(Device& device, CompileJob& job) {
     if (auto& scheduler = device.compiler->scheduler) scheduler->Cancel(job);
 }

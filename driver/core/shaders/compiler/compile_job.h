@@ -58,7 +58,11 @@ bool StartCompileJob(Device& device, CompileJob& job, uint32_t priority = 0);
 // For whoever needs the result now. A job that still waits for a thread is done on this one.
 void WaitForCompileJob(Device& device, CompileJob& job);
 
-// For the end of a job's life: afterwards no thread knows it. What waits for a thread is never done.
+// What still waits for a thread is never done.
+void WithdrawCompileJob(Device& device, CompileJob& job);
+
+// The same for the end of a job's life: afterwards no thread knows it. Of several jobs that end together, all are
+// withdrawn first, or some begin while others are waited for.
 void CancelCompileJob(Device& device, CompileJob& job);
 
 }  // namespace CORE

@@ -107,10 +107,16 @@ void CompileScheduler::Wait(CompileJob& job) {
     WaitWhileRunning(lock, job);
 }
 
+void CompileScheduler::Withdraw(CompileJob& job) {
+    if (!job.IsPending()) return;
+    const std::scoped_lock lock(mutex_);
+    if (queue_.Remove(job)) Finish(job, CompileJob::State::Failed);
+}
+
 void CompileScheduler::Cancel(CompileJob& job) {
+    Withdraw(job);
     if (!job.IsPending()) return;
     std::unique_lock lock(mutex_);
-    if (queue_.Remove(job)) Finish(job, CompileJob::State::Failed);
     WaitWhileRunning(lock, job);
 }
 

@@ -23,6 +23,7 @@ public:
     // False when no thread can be had: the job is as it was.
     bool Submit(CompileJob& job, uint32_t priority);
     void Wait(CompileJob& job);
+    void Withdraw(CompileJob& job);
     void Cancel(CompileJob& job);
 
 private:
