@@ -325,11 +325,8 @@ constexpr RuntimeCallbacks kCallbacks = [] {
     return callbacks;
 }();
 
-// Where there is no second thread, calls pass: to whichever functions the core has at the time.
-using ToCore = ToNextDevice<ThreadingLayer>;
-constexpr Functions kPassedFunctions = DeviceFunctionsThrough<ToCore>();
-
-// Calls that bind state. No neighbour keeps their functions of the moment, so they change with the queue.
+// Calls that bind state. No neighbour keeps their functions of the moment: the core exchanges its own between draws, and
+// the layer changes them with the queue.
 template <uint32_t slot, class Function>
 struct Kept;
 template <uint32_t slot, class... Arguments>
@@ -347,14 +344,14 @@ struct Setters {
         else if constexpr (keepsState)
             return &Kept<slot, decltype(entry)>::Call;
         else
-            return &Passed<ToCore, entry>::Call;
+            return &Passed<ToNextDevice<ThreadingLayer>, entry>::Call;
     }
 };
 constexpr Functions kKeptSetters = DeviceFunctionsFrom<Setters<true>>();
 constexpr Functions kPassedSetters = DeviceFunctionsFrom<Setters<false>>();
 
 D3D11DDI_DEVICEFUNCS ThreadingLayer::Functions(const Device& device) {
-    if (!device.hasQueue) return kPassedFunctions;
+    if (!device.hasQueue) return kPassedSetters;
     if (device.learnsState) return Merge(kKeptSetters, kFunctions);
     return device.queue.IsOpen() ? kFunctions : Merge(kPassedSetters, kFunctions);
 }
