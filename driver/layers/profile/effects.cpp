@@ -63,7 +63,9 @@ bool DeviceEffects::ReplaceSurfaces() const {
     return std::ranges::any_of(effects_, [](const Entry& entry) { return entry.effect->ReplacesSurfaces(); });
 }
 
+// Errors that come meanwhile count as the effects' own. Those of the application's calls come before.
 void DeviceEffects::ChangeDisplayMode() {
+    next_.CatchUp();
     ForEach([](postfx::Effect& effect) { effect.ChangeDisplayMode(); });
 }
 

@@ -117,6 +117,15 @@ TEST_P(DisplayShim, MayDeclineOrFail) {
     }
 }
 
+// When the display gets another mode, the library destroys what it has, and calls of the application may still wait.
+TEST_P(DisplayShim, LeavesTheApplicationItsErrors) {
+    Frames frames(info);
+    frames.device.QueryEnd({});
+    frames.device.dxgi.SetDisplayMode({.hResource = frames.swapChain.BackBuffer()});
+    EXPECT_THAT(frames.device.TakeErrors(), ElementsAre(kErrNullArgument));
+    EXPECT_EQ(frames.Shown(drawn), negative);
+}
+
 // The driver has another surface beside each, which nobody else knows: the device's end would tell of what is left.
 TEST_P(DisplayShim, LeavesNothingOfSharedWindows) {
     Frames frames(info);
