@@ -1,3 +1,4 @@
+#include "driver/common/exceptions.h"
 #include "driver/core/bindings/constant_buffers.h"
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
@@ -20,6 +21,15 @@ void LeaveWaitingCopy(Device& device, Resource& resource) {
     if (isUnseen || isHeld || device.removed || Failed(CarryOutCopy(device, resource))) copy->Forget();
 }
 
+// What waits for its turn finds the resource through its handle, and others go on with what they share. The resource
+// goes whatever fails here.
+void DoWhatIsOwed(Device& device, Resource& resource) try {
+    LeaveWaitingCopy(device, resource);
+    if (resource.desc.IsShared() && !device.removed) SettleMemory(device, resource);
+} catch (...) {
+    ReportError(device, ResultOfException(), ErrorSite::Memory);
+}
+
 // Whether a copy that has the resource is being carried out, or may have to be made again.
 bool OutlivesItsHandle(const Resource& resource) {
     return IsCopied(resource) && !resource.desc.IsShared();
@@ -32,10 +42,7 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
     if (!found) return;
     Device& device = DeviceFrom(hDevice);
     DropMultiDrawRequest(device, hResource);
-
-    // What waits for its turn finds the resource through its handle, and others go on with what they share.
-    LeaveWaitingCopy(device, *found);
-    if (found->desc.IsShared() && !device.removed) SettleMemory(device, *found);
+    DoWhatIsOwed(device, *found);
     if (device.exchanges && device.exchanges->Has(*found)) FlushDevice(device, FlushFlags::EvenEmpty);
 
     std::unique_ptr<Resource> resource(found);

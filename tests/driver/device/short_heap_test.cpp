@@ -1,5 +1,6 @@
 // The process has no heap left: what is there can still be given back.
 #include "kernel_driver/adapter_fields.h"
+#include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/driver/draw/raw_buffer.h"
 #include "tests/driver/heap_failures.h"
@@ -44,13 +45,18 @@ TEST_P(ShortHeap, DevicesAreDestroyedWithoutAny) {
     device.reset();
 }
 
-// Dispatches that waited need some when a resource goes. It goes all the same.
+// Dispatches that waited need some when a resource goes, and texels that others share have still to reach its memory.
+// It goes all the same: the kernel driver's device would tell of what is left.
 TEST_P(ShortHeap, ResourcesAreDestroyedWithoutAny) {
+    const SwitchedOn compresses("RenderCompression");
+    host::Adapter compressing(GetParam());
     WithTheHeapEnding([&](auto withoutHeap) {
-        host::Device device(adapter);
+        host::Device device(compressing);
         device.CsSetShader(device.Create(ShaderFromText(kAddNumbers)));
         const RawBuffer from = CreateRaw(device, {1, 2, 3}), to = CreateRaw(device, {4, 5, 6});
-        const auto texture = device.Create(host::Texture{.width = 64, .bind = kSampled});
+        const auto texture =
+            device.Create(host::Texture{.width = 64, .bind = kTarget, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
+        device.ClearRenderTargetView(device.Create(host::RenderTargetView{texture}), kRed.data());
         device.CsSetShaderResources(0, 1, &from.read);
         device.CsSetUnorderedAccessViews(0, 1, &to.write, nullptr);
         device.Dispatch(1, 1, 1);
