@@ -182,7 +182,7 @@ protected:
             &DynamicBuffers::Discard, &DynamicBuffers::Discard, &DynamicBuffers::Discard, &DynamicBuffers::Unmap,
             &DynamicBuffers::Unmap,   &DynamicBuffers::Copy,    &DynamicBuffers::Copy,    &DynamicBuffers::Copy,
             &DynamicBuffers::Add,     &DynamicBuffers::Replace, &DynamicBuffers::Submit,  &DynamicBuffers::FindNoMemory,
-            &DynamicBuffers::Show,
+            &DynamicBuffers::Show,    &DynamicBuffers::Lend,
         };
         for (int step = 0; step < steps && !HasFailure(); ++step) {
             SCOPED_TRACE(testing::Message() << "step " << step);
@@ -258,6 +258,17 @@ private:
         WaitForQueue();
         kernel_->CancelFailures();
         EXPECT_EQ(device_->TakeErrors(), std::vector<HRESULT>(isMapped ? 0 : 1, E_FAIL));
+    }
+    // Once the system had its memory, the CPU has to find it anew. Until it does, nobody gets the old place.
+    void Lend(Model& model) {
+        if (model.isUpdated || model.mapped) return;
+        Add(model);
+        EXPECT_EQ(device_->dxgi.OfferResources1({.phResources = &model.handle, .Resources = 1, .Priority = 1}), S_OK);
+        EXPECT_EQ(device_->dxgi.ReclaimResources({.phResources = &model.handle, .Resources = 1}), S_OK);
+        for (const uint32_t nth : {1, 2}) kernel_->FailCall(host::KernelCall::Lock2, nth, E_FAIL);
+        for (int i = 0; i < 2; ++i) EXPECT_FALSE(device_->Map(model.handle, D3D10_DDI_MAP_WRITE_NOOVERWRITE).pData);
+        EXPECT_EQ(device_->TakeErrors(), std::vector(2, E_FAIL));
+        Add(model);
     }
     void WaitForQueue() { device_->ResourceIsStagingBusy(seen_); }
 
