@@ -1,6 +1,7 @@
 #include "driver/layers/profile/effects.h"
 
 #include "driver/adapter/adapter.h"
+#include "driver/layers/base/queue_thread.h"
 #include "driver/layers/profile/profile_device.h"
 #include "driver/postfx/display/display_processing.h"
 #include "driver/postfx/passes/anti_aliasing.h"
@@ -159,6 +160,14 @@ void DeviceEffects::ReportLoss() const {
     if (Failed(hr) && RefusedBatches() != refusedBefore_) device_.Report(hr);
 }
 
+// While an effect works, the queue has no calls but its own. Once it has caught up, it finds what failed there.
+bool DeviceEffects::HearOf(HRESULT hr) {
+    next_.haveErrorsCome = true;
+    if (!isQueueThread || !atWork_ || hr == D3DDDIERR_DEVICEREMOVED) return !OwnErrors::Keep(hr);
+    queuedError_ = hr;
+    return false;
+}
+
 D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
     if (entry.isOff || isCounted_) return showing.surface;
     const OwnErrors errors;
@@ -173,6 +182,7 @@ D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
         entry.isOff = true;
     }
     next_.CatchUp();
+    if (const HRESULT hr = std::exchange(queuedError_, S_OK); Failed(hr)) OwnErrors::Keep(hr);
     device_.core.setSeries(device_.hDevice, false);
     atWork_ = nullptr;
     entry.isOff |= errors.HaveCome() && RefusedBatches() == refusedBefore;

@@ -66,7 +66,8 @@ public:
     void EndShowing(bool isFlipped);
     void EndPresent(bool isFlipped);
 
-    void NoteError() { next_.haveErrorsCome = true; }
+    // Of an error on its way to the runtime, on any thread. False for an effect's own, which ends there.
+    bool HearOf(HRESULT hr);
 
     bool HaveTurn() const { return haveTurn_; }
     template <uint32_t slot>
@@ -120,6 +121,7 @@ private:
     bool isCounted_ = false;      // by the application's queries: no effect works then
     uint32_t refusedBefore_ = 0;  // batches, when the last turn began
     postfx::Effect* atWork_ = nullptr;
+    HRESULT queuedError_ = S_OK;  // of its calls
     bool expectsVideos_ = false;
 
     UINT leastSamples_ = 1;  // of multisampled resources

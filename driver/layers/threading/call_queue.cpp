@@ -1,6 +1,7 @@
 #include "driver/layers/threading/call_queue.h"
 
 #include "driver/common/copy.h"
+#include "driver/layers/base/queue_thread.h"
 
 #include <algorithm>
 #include <exception>
@@ -164,6 +165,7 @@ uint32_t CallQueue::CarryOutPages(uint32_t done) {
 // --- the thread ----------------------------------------------------------------------------------------------------
 
 void CallQueue::Work() {
+    isQueueThread = true;
     for (uint32_t wakes = 0; !(wakes & kLast); wakes = wakes_.load(std::memory_order_relaxed)) {
         if (uint32_t done = done_.load(std::memory_order_relaxed); Claim(done)) GiveBack(CarryOutAsTheyCome(done));
         wakes_.wait(wakes, std::memory_order_relaxed);

@@ -96,6 +96,7 @@ EXPORTED int32_t DDI_CALL DPPShimDLLPresentNotification(ShimPresent* present) {
     device.resources = {{device.surfaces->pictureView}, 1};
     device.accessed = {{device.surfaces->resultAccess}, 1};
     const D3D11DDI_DEVICEFUNCS& functions = *device.functions;
+    for (uint32_t i = 0; i < control.wrongCalls; ++i) functions.pfnQueryEnd(device.hDevice, {});
     functions.pfnCsSetShader(device.hDevice, device.shader);
     functions.pfnCsSetShaderResources(device.hDevice, 0, 1, device.resources.handles.data());
     functions.pfnCsSetUnorderedAccessViews(device.hDevice, 0, 1, device.accessed.handles.data(), nullptr);

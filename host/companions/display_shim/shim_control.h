@@ -13,6 +13,8 @@ struct ShimControl {
     // Its answers: as the driver takes them, 0 is success.
     int32_t check = 0, initialization = 0, creation = 0, present = 0;
 
+    uint32_t wrongCalls = 0;  // that it makes for each picture
+
     std::vector<std::string> calls;  // of its functions, by their names without "DPPShimDLL"
 };
 

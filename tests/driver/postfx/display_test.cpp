@@ -117,6 +117,17 @@ TEST_P(DisplayShim, MayDeclineOrFail) {
     }
 }
 
+// So many that another thread carries some of them out, where calls are queued.
+TEST_P(DisplayShim, KeepsItsErrorsFromTheApplication) {
+    Frames frames(info);
+    EXPECT_EQ(frames.Shown(drawn), negative);
+    shim.wrongCalls = 20'000;
+    EXPECT_EQ(frames.Shown(drawn), drawn);
+    shim.wrongCalls = 0;
+    EXPECT_EQ(frames.Shown(drawn), drawn) << "it isn't asked again";
+    EXPECT_THAT(frames.device.TakeErrors(), testing::IsEmpty());
+}
+
 // When the display gets another mode, the library destroys what it has, and calls of the application may still wait.
 TEST_P(DisplayShim, LeavesTheApplicationItsErrors) {
     Frames frames(info);
