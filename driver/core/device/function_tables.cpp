@@ -26,11 +26,11 @@ constexpr HRESULT AnswerOf(std::string_view resultType, HRESULT failure) {
     return resultType == "BOOL" ? TRUE : 0;
 }
 
-// Which functions look whether a loss is known that they may fail for. The others have become stubs, need nothing of
-// the GPU, or are maps of dynamic buffers, which look when they fail.
+// Which functions look whether a loss is known that they may fail for. The others have become stubs, or need nothing of
+// the GPU.
 constexpr bool MayReportLoss(uint32_t slot) {
     const DeviceFunctionInfo& function = kDeviceFunctions[slot];
-    const bool looks = function.layer == LayerTreatment::Direct || function.recorded == RecordedWork::Behind;
+    const bool looks = function.layer != LayerTreatment::Queued || function.recorded == RecordedWork::Behind;
     return function.afterLoss == AfterLoss::Stays && looks && !DestroysObject(slot);
 }
 

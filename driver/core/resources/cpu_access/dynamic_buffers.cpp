@@ -5,10 +5,8 @@
 namespace CORE {
 namespace {
 
-// These calls are too frequent to look for a loss before they fail.
 [[gnu::noinline]] void Refuse(Device& device, HRESULT hr, ErrorSite site, D3D10DDI_MAPPED_SUBRESOURCE& mapped) {
     mapped = {};
-    if (device.removed) LossReports::BeginCall();
     ReportError(device, hr, site);
 }
 
