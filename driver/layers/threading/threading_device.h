@@ -30,7 +30,8 @@ struct ThreadingDevice : LayerDevice {
     uint32_t smallFrames = 0;   // in a row, until now
 
     // For the core: by the calls that were carried out, not by those that were made. While the queue is closed, only the
-    // runtime knows; it says everything again before the queue opens.
-    BoundState bound;
+    // runtime knows; it says everything again before the queue opens. The queue's thread writes here, where the
+    // application's reads nothing.
+    alignas(64) BoundState bound;
     bool learnsState = false;
 };
