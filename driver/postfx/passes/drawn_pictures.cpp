@@ -52,11 +52,19 @@ void DrawnPictures::LeaveToDisplay(std::span<const D3D10DDI_HRESOURCE> surfaces)
 
 void DrawnPictures::Rotate(std::span<const D3D10DDI_HRESOURCE> surfaces) {
     pictures_.Rotate(surfaces);
-    DrawnPicture* const next = surfaces.empty() ? nullptr : pictures_.Find(surfaces.front());
-    if (!next || next->state != State::OnDisplay) return;
+    TakeFirstBack(surfaces, State::Drawn, GivenBackTo::Everybody);
+}
+
+void DrawnPictures::Stay(std::span<const D3D10DDI_HRESOURCE> surfaces) {
+    TakeFirstBack(surfaces, State::Flipped, GivenBackTo::ThisDevice);
+}
+
+void DrawnPictures::TakeFirstBack(std::span<const D3D10DDI_HRESOURCE> surfaces, State as, GivenBackTo whom) {
+    DrawnPicture* const first = surfaces.empty() ? nullptr : pictures_.Find(surfaces.front());
+    if (!first || first->state != State::OnDisplay) return;
     device_.CatchUp();
-    GiveBack(surfaces.front(), GivenBackTo::Everybody);
-    next->state = State::Drawn;
+    GiveBack(surfaces.front(), whom);
+    first->state = as;
 }
 
 D3D10DDI_HRESOURCE DrawnPictures::PlaceOf(D3D10DDI_HRESOURCE surface) {

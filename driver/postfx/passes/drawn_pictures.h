@@ -41,15 +41,17 @@ public:
     bool HaveChanged() const { return !changed_.IsAlone(); }
     void EndChanges(bool areFlipped);
 
-    // The application's buffers change places: it draws to the first one next. Before and after.
+    // The application's buffers change places: it draws to the first one next. Before, and after they did or didn't.
     void LeaveToDisplay(std::span<const D3D10DDI_HRESOURCE> surfaces);
     void Rotate(std::span<const D3D10DDI_HRESOURCE> surfaces);
+    void Stay(std::span<const D3D10DDI_HRESOURCE> surfaces);
 
     // Where to read what the application has drawn.
     D3D10DDI_HRESOURCE PlaceOf(D3D10DDI_HRESOURCE surface);
 
 private:
     bool GiveBack(D3D10DDI_HRESOURCE surface, GivenBackTo whom) const;
+    void TakeFirstBack(std::span<const D3D10DDI_HRESOURCE> surfaces, DrawnPicture::State as, GivenBackTo whom);
 
     Device& device_;
     Surfaces<DrawnPicture> pictures_;

@@ -50,6 +50,10 @@ public:
         EXPECT_EQ(device_.dxgi.Present({.hSurfaceToPresent = chain_.BackBuffer(), .Flags = kPresentFlip}), S_OK);
         return TakeShown();
     }
+    void FailToRotate() {
+        const D3D10DDI_HRESOURCE buffers[] = {chain_.BackBuffer(), {}};
+        EXPECT_EQ(device_.dxgi.RotateResourceIdentities({.phResources = buffers, .Resources = 2}), E_INVALIDARG);
+    }
     Texels CopyInParts() {
         const auto [halfWidth, halfHeight] = std::pair(INT{kWidth / 2}, INT{kHeight / 2});
         for (const INT x : {0, halfWidth})
@@ -130,6 +134,18 @@ TEST_P(DrawnPictures, StayAsTheyAreHoweverOftenTheyAreShown) {
             application.ExpectDrawn();
         }
     }
+}
+
+TEST_P(DrawnPictures, StayWithBuffersThatDoNotChangePlaces) {
+    const host::ControlPanel panel({.sharpens = 1, .percent = 50});
+    Application application(host::DefaultAdapterInfo(GetParam()), 1);
+    const Texels sharpened = application.FlipInPlace();
+    application.FailToRotate();
+    EXPECT_EQ(application.FindBackBuffer(), application.Drawn());
+    EXPECT_EQ(application.FlipInPlace(), sharpened);
+    application.FailToRotate();
+    application.Draw(2);
+    EXPECT_EQ(application.FindBackBuffer(), application.Drawn());
 }
 
 // Whatever fails on the way to the display: the application hears of it where it has lost something.

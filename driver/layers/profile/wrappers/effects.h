@@ -54,9 +54,10 @@ struct ForgetsSurface : ForEffects {
 struct RotatesSurfaces : ForEffects {
     static HRESULT Call(const auto& next, DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIES* record) {
         const std::span resources(record->phResources, record->Resources);
-        next.device.effects->LeaveToDisplay(resources);
+        DeviceEffects& effects = *next.device.effects;
+        effects.LeaveToDisplay(resources);
         const HRESULT hr = next(record);
-        if (Succeeded(hr)) next.device.effects->Rotate(resources);
+        Succeeded(hr) ? effects.Rotate(resources) : effects.Stay(resources);
         return hr;
     }
 };
