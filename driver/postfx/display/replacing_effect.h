@@ -6,6 +6,7 @@
 #include "driver/postfx/surfaces.h"
 
 #include <atomic>
+#include <utility>
 
 namespace postfx {
 
@@ -60,8 +61,10 @@ public:
         if (results.size() == surfaces.size() && Failed(RotateResults(device_, results))) Fail();
     }
 
+    // After a failure all go, once a present has shown none of them: it may come from another thread, and too late for
+    // this one.
     void EndPresent() override {
-        if (hasFailed_) surfaces_.RetireAll();
+        if (std::exchange(isOver_, HasFailed())) surfaces_.RetireAll();
         surfaces_.DestroyRetired();
     }
 
@@ -80,6 +83,7 @@ protected:
 private:
     const uint32_t interfaceVersion_;
     std::atomic<bool> hasFailed_ = false;
+    bool isOver_ = false;  // since the last present
     Surfaces<Surface> surfaces_;
 };
 

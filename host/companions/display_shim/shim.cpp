@@ -90,6 +90,7 @@ EXPORTED void DDI_CALL DPPShimDLLDestroyIntermediateResources(ShimDevice* device
 // What is bound stands in the device first: the driver may ask for it at once.
 EXPORTED int32_t DDI_CALL DPPShimDLLPresentNotification(ShimPresent* present) {
     control.calls.emplace_back("PresentNotification");
+    control.whilePresenting();
     if (control.present != 0) return control.present;
     ShimDevice& device = *present->device;
     device.shader = {host::MemoryOf(device)};

@@ -4,6 +4,7 @@
 #include "companions/display_shim.h"
 #include "platform/module.h"
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,8 @@ struct ShimControl {
     int32_t check = 0, initialization = 0, creation = 0, present = 0;
 
     uint32_t wrongCalls = 0;  // that it makes for each picture
+
+    std::function<void()> whilePresenting = [] {};  // before it answers
 
     std::vector<std::string> calls;  // of its functions, by their names without "DPPShimDLL"
 };

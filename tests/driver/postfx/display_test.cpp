@@ -11,6 +11,7 @@
 
 #include <fstream>
 #include <random>
+#include <thread>
 
 namespace {
 
@@ -149,6 +150,33 @@ TEST_P(DisplayShim, LeavesNothingOfSharedWindows) {
     EXPECT_EQ(frames.device.dxgi.Present({.hSurfaceToPresent = window, .Flags = kPresentFlip}), S_OK);
     frames.device.kernel.RunGpu();
     EXPECT_EQ(frames.device.Contents(frames.device.kernel.TakePresents().back()), negative);
+}
+
+// A window that another thread can't get whole ends the work for the device, but not what a plane already shows.
+TEST_P(DisplayShim, LeavesPlanesWhatTheyShow) {
+    for (uint32_t nth = 1, unused = 0; unused == 0 && !HasFailure(); ++nth) {
+        Frames frames(info);
+        const host::SwapChain other(frames.device, kWidth, kHeight);
+        const DXGI_DDI_PRESENT_MULTIPLANE_OVERLAY1 planes[] = {
+            {.Enabled = TRUE, .hResource = frames.swapChain.BackBuffer()},
+            {.LayerIndex = 1, .Enabled = TRUE, .hResource = other.BackBuffer()}};
+        frames.device.Update(frames.swapChain.BackBuffer(), drawn.data(), kWidth * 4);
+        shim.whilePresenting = [&, plane = 0]() mutable {
+            if (plane++ == 0) return;
+            frames.adapter.kernel.FailCall(host::KernelCall::Allocate, nth, E_OUTOFMEMORY);
+            std::thread([&] { const host::SwapChain loaded(frames.device, kWidth, kHeight); }).join();
+            unused = frames.adapter.kernel.CancelFailures();
+        };
+        EXPECT_EQ(frames.device.dxgi.PresentMultiplaneOverlay1(
+                      {.Flags = kPresentFlip, .PresentPlaneCount = 2, .pPresentPlanes = planes}),
+                  S_OK);
+        for (int batch = 0; batch < 40; ++batch) {  // for so long, memory may stay that nobody has any more
+            frames.device.Update(frames.swapChain.FrontBuffer(), drawn.data(), kWidth * 4);
+            frames.device.Finish();
+        }
+        EXPECT_EQ(frames.device.Contents(frames.device.kernel.TakePresents().back()), negative);
+        frames.device.TakeErrors();
+    }
 }
 
 // --- the plug-in ---------------------------------------------------------------------------------------------------
