@@ -37,11 +37,15 @@ public:
     }
 
 private:
+    // Whoever draws asks for them with each picture, and doesn't wait for the registry.
     void Refresh(const platform::RegistryKey& key, const Read& read) {
+        const std::scoped_lock reading(reading_);
+        const Settings now = read(key, settings_);
         const std::scoped_lock lock(mutex_);
-        settings_ = read(key, settings_);
+        settings_ = now;
     }
 
+    std::mutex reading_;  // one after the other
     mutable std::mutex mutex_;
     Settings settings_{};
     platform::RegistryWatch watch_;  // the last to be made, and the first to end

@@ -343,6 +343,22 @@ TEST_P(Display, HasItsSettingsHoweverEarlyTheyChange) {
     ExpectSoon([&] { return settings.Get() == 2; });
 }
 
+TEST_P(Display, NeverWaitsForItsSettings) {
+    Set("Brightness", 1);
+    const auto key = platform::RegistryKey::Open(platform::Hive::LocalMachine, postfx::kDisplayKey);
+    std::atomic<bool> isReading = false, isAsked = false;
+    const postfx::WatchedSettings<uint32_t> settings(*key, [&](const auto&, uint32_t before) {
+        isReading = before != 0;
+        if (isReading) ExpectSoon([&] { return isAsked.load(); });
+        return before + 1;
+    });
+    Set("Brightness", 2);
+    ExpectSoon([&] { return isReading.load(); });
+    EXPECT_EQ(settings.Get(), 1);
+    isAsked = true;
+    ExpectSoon([&] { return settings.Get() == 2; });
+}
+
 // --- files ---------------------------------------------------------------------------------------------------------
 
 TEST(PlugInSignatures, CoverTheFile) {
