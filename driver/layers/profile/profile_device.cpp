@@ -32,7 +32,7 @@ void ProfileDevice::Close() {
 }
 
 bool ProfileDevice::HearOf(HRESULT hr) const {
-    if (effects && !effects->HearOf(hr)) return false;
+    if (effects ? !effects->HearOf(hr) : postfx::OwnErrors::Keep(hr)) return false;
     const LibraryHook hook = profileHooks.coreLayer[0];
     if (hook && profile.Has(Feature::ProfileLibrary)) hook(hDevice.pDrvPrivate, hr);
     return true;

@@ -4,6 +4,7 @@
 #include "driver/common/made_objects.h"
 #include "driver/layers/profile/wrappers/held_copies.h"
 #include "driver/layers/profile/wrappers/library.h"
+#include "driver/postfx/device.h"
 
 #include <algorithm>
 #include <array>
@@ -89,8 +90,10 @@ struct BindsTwin : ForMutantYearZero, TakesOver {
         const D3D10DDI_HDEPTHSTENCILSTATE twin = TwinState::Twin(hState);
         if (stencilRef != kCleared || !twin.pDrvPrivate) return next(TwinState::First(hState), stencilRef);
         const ProfileDevice& device = next.device;
-        if (!IsMade(twin))
+        if (!IsMade(twin)) {
+            const postfx::OwnErrors errors;  // the state itself serves as well
             device.next.pfnCreateDepthStencilState(device.hDevice, &TwinState::Of(hState)->untested, twin, nullptr);
+        }
         next(IsMade(twin) ? twin : TwinState::First(hState), stencilRef);
     }
 };

@@ -40,12 +40,15 @@ TEST(Titles, MutantYearZeroTestsNoStencilAgainstWhatItCleared) {
 
     static std::vector<std::pair<void*, BOOL>> made;
     static bool hasMemory;
+    static const ProfiledDevice* reporter;
     made.clear();
     hasMemory = true;
+    reporter = &game;
     game.Layer().next.pfnCreateDepthStencilState = [](D3D10DDI_HDEVICE, const D3D10_DDI_DEPTH_STENCIL_DESC* description,
                                                       D3D10DDI_HDEPTHSTENCILSTATE hState, RuntimeHandle) DDI_CALL {
         *static_cast<void**>(hState.pDrvPrivate) = hasMemory ? &made : nullptr;
-        if (hasMemory) made.emplace_back(hState.pDrvPrivate, description->StencilEnable);
+        if (hasMemory) return void(made.emplace_back(hState.pDrvPrivate, description->StencilEnable));
+        reporter->callbacks.pfnSetErrorCb(reporter->hCoreLayer, E_OUTOFMEMORY);
     };
     const auto create = [&](BOOL stencil) {
         const D3D10_DDI_DEPTH_STENCIL_DESC description{.StencilEnable = stencil};
