@@ -39,8 +39,11 @@ bool TakeHooks(const LibraryProfile& library, ProfileDeviceCreation creation) {
 }
 
 void TakeParameters(const LibraryProfile& library, ProfileDevice& device, AdapterInfo& info) {
-    for (const auto& [shader, width] : FetchParameters(library, ProfileCategory::Shaders).records)
-        device.shaderValues.widths[shader] = static_cast<uint8_t>(width);
+    for (const auto& [shader, value] : FetchParameters(library, ProfileCategory::Shaders).records) {
+        const auto lanes = static_cast<uint8_t>(value);
+        const bool isWidth = lanes == 8 || lanes == 16 || lanes == 32;
+        device.shaderValues.widths[shader] = isWidth ? lanes : 0;
+    }
     FetchParameters(library, ProfileCategory::Unused);
     for (const auto category : {ProfileCategory::Workarounds, ProfileCategory::ApplicationWorkarounds})
         SetFlags(info, category, FetchParameters(library, category).records);

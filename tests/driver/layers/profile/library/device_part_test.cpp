@@ -1,4 +1,5 @@
 // A profile library takes part in devices: it has memory there, and hooks in front of their functions.
+#include "driver/common/hash.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
@@ -124,6 +125,21 @@ TEST_P(LibraryInDevices, MayRefuseThem) {
     const host::Device third(other);
     EXPECT_THAT(library->calls, testing::Each("RedOde10DLLGetParams"));
     EXPECT_EQ(library->calls.size(), 4u);
+}
+
+TEST_P(LibraryInDevices, MayAskForWidthsThatNoShaderHas) {
+    const AssembledShader shader = AssembleShader(kExtraIsColor);
+    const uint64_t hash = HashDwords64({shader.Code(), shader.Code()[1]});
+    for (const uint64_t lanes : {8, 32, 64, 255}) {
+        library->parameters[ProfileCategory::Shaders] = {{hash, lanes}};
+        host::Adapter adapter(GetParam());
+        host::Device device(adapter);
+        Drawing drawing(device, 2, 2);
+        drawing.SetShaders(kPassExtra, kExtraIsColor);
+        drawing.SetRectangle(-1, 1, 1, -1, 0, kRed);
+        device.Draw(6, 0);
+        EXPECT_THAT(drawing.Picture(), testing::Each(kRedTexel)) << lanes << " lanes";
+    }
 }
 
 }  // namespace
