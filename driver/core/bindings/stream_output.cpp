@@ -45,7 +45,10 @@ void DDI_CALL SoSetTargets(D3D10DDI_HDEVICE hDevice, UINT numTargets, UINT numTo
     for (const D3D10DDI_HRESOURCE handle : buffers) {
         if (Resource* const buffer = ResourceFrom(handle)) PrepareResourceForUse(device, *buffer);
     }
-    if (Failed(BeginGraphicsCall(device, kStreamOutputNeed))) return;
+    if (Failed(BeginGraphicsCall(device, kStreamOutputNeed))) {
+        device.marks.stateDirty |= MaskOf(StateGroup::StreamOutput);  // a lost batch marks only buffers that it had
+        return;
+    }
 
     for (uint32_t i = 0; i < buffers.size(); ++i) {
         Resource* const buffer = ResourceFrom(buffers[i]);

@@ -119,17 +119,16 @@ void DrawAutoBehindOffset(Device& device, Resource& source) {
 
 }  // namespace
 
-// As many vertices as stream output has written to the buffer in slot 0.
+// As many vertices as stream output has written to the buffer in slot 0, which may only be bound by validation.
 void DDI_CALL DrawAuto(D3D10DDI_HDEVICE hDevice) {
     Device& device = DeviceFrom(hDevice);
-    Resource* const bound = ResourceFrom(device.facts.drawAutoSource);
-    if (!bound) return;
-    if (device.facts.drawAutoOffset != 0) return DrawAutoBehindOffset(device, *bound);
     if (!ValidateDrawState(device, true)) return;
-    Resource& source = *ResourceFrom(device.facts.drawAutoSource);
-    ReadByCommands(device, *source.filledSize);
+    Resource* const source = ResourceFrom(device.facts.drawAutoSource);
+    if (!source) return;
+    if (device.facts.drawAutoOffset != 0) return DrawAutoBehindOffset(device, *source);
+    ReadByCommands(device, *source->filledSize);
     device.commands.stream.Write(MiLoadRegisterMem{.target = Register::DrawAutoVertices,
-                                                   .address = FilledSizeAddress(device, source, false),
+                                                   .address = FilledSizeAddress(device, *source, false),
                                                    .global = IsGlobalAddress(device, MemoryUsage::RegisterLoad)});
     WriteDraw(device, {.verticesFromRegister = true});
 }

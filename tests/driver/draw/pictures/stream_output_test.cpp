@@ -266,4 +266,43 @@ TEST_P(StreamedVertices, KnowTheirNeighbours) {
     }
 }
 
+// What a call binds is bound, even if the batch is refused that was in its way.
+TEST_P(StreamedVertices, FindBuffersThatWereBoundAsABatchWasRefused) {
+    constexpr UINT kStart = 0, kStride = 4;
+    constexpr D3D10DDI_HRESOURCE kNone{};
+    const auto write = [&](D3D10DDI_HRESOURCE buffer) { device.SoSetTargets(1, 3, &buffer, &kStart); };
+    const auto read = [&](D3D10DDI_HRESOURCE buffer) { device.IaSetVertexBuffers(0, 1, &buffer, &kStride, &kStart); };
+    const auto bindAsBatchIsRefused = [&](auto bind, D3D10DDI_HRESOURCE buffer, D3D10DDI_HRESOURCE before) {
+        do {
+            adapter.kernel.CancelFailures();
+            for (size_t calls = 1 + UpTo(2); calls > 0; --calls) bind(before);  // or batches might all end here
+            adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+            bind(buffer);
+        } while (device.TakeErrors().empty());
+    };
+
+    host::StreamOutputShader shader{.declaration = {{0, 0, 0, 1}}, .strides = {kStride}};
+    shader.geometry.outputs = ShaderFromText(kNumbered).outputs;
+    device.VsSetShader(device.Create(ShaderFromText(kNumbered)));
+    device.GsSetShader(device.Create(shader));
+    device.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_POINTLIST);
+    const std::vector<uint32_t> nothing(4, 7), vertices = {0, 100, 200, 7};
+    const auto written = CreateBuffer(device, nothing, kVertices | D3D10_DDI_BIND_STREAM_OUTPUT);
+    const auto writtenAgain = CreateBuffer(device, nothing, D3D10_DDI_BIND_STREAM_OUTPUT);
+
+    bindAsBatchIsRefused(write, written, kNone);
+    device.Draw(3, 0);
+    write(writtenAgain);
+    device.Flush(0, 0);
+    bindAsBatchIsRefused(read, written, kNone);
+    device.DrawAuto();
+    device.Flush(0, 0);
+    bindAsBatchIsRefused(read, kNone, written);
+    device.DrawAuto();
+    write(kNone);
+    device.Finish();
+    EXPECT_EQ(device.Contents(written), vertices);
+    EXPECT_EQ(device.Contents(writtenAgain), vertices);
+}
+
 }  // namespace
