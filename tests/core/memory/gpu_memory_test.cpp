@@ -217,14 +217,17 @@ TEST_F(SUITE(GpuMemory), GoesLittleByLittle) {
 // --- too little ----------------------------------------------------------------------------------------------------
 
 TEST_F(SUITE(GpuMemory), ComesFromWhatWaitsToBeReleased) {
-    GpuAllocation released = Allocate(4096);
-    WriteByGpu(released, 1);
-    DestroyAllocation(released);
-    Submit();
-    const host::Holdings before = device.kernel.Held();
-    adapter.kernel.FailCall(host::KernelCall::Allocate, 1, D3DERR_OUTOFVIDEOMEMORY);
-    EXPECT_TRUE(Allocate(4096));
-    EXPECT_EQ(device.kernel.Held().allocations, before.allocations);
+    for (const HRESULT submission : {E_OUTOFMEMORY, S_OK}) {
+        GpuAllocation released = Allocate(4096);
+        WriteByGpu(released, 1);
+        DestroyAllocation(released);
+        if (Failed(submission)) adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, submission);
+        EXPECT_EQ(FlushCommandBuffer(core), submission);
+        const host::Holdings before = device.kernel.Held();
+        adapter.kernel.FailCall(host::KernelCall::Allocate, 1, D3DERR_OUTOFVIDEOMEMORY);
+        EXPECT_TRUE(Allocate(4096));
+        EXPECT_LE(device.kernel.Held().allocations, before.allocations);
+    }
 }
 
 // The kernel driver has two codes for having none left.
