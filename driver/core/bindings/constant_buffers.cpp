@@ -148,7 +148,9 @@ HRESULT Prepare(Device& device, Resource& buffer, bool isCopied) {
     if (const HRESULT hr = PrepareResourceForUse(device, buffer); Failed(hr)) return hr;
     if (!isCopied || !IsPending(device, buffer.main.lastWriteFence)) return S_OK;
     CpuMapping mapping;
-    return mapping.Lock(device, LockFlags::Read, buffer.main);
+    const HRESULT hr = mapping.Lock(device, LockFlags::Read, buffer.main);
+    if (Failed(hr)) ReportError(device, hr, ErrorSite::Memory);
+    return hr;
 }
 
 // What the program doesn't read may stay as it is.

@@ -42,15 +42,18 @@ uint32_t TableBytes(const PushedConstants& pushed) {
     for (; bytes != 0; bytes -= kVectorBytes, to += kVectorBytes, from += kVectorBytes) Copy16Bytes(to, from);
 }
 
-// Of what is not bound, or not there for the CPU, or lies behind the end. The latter is 0.
+// What is not bound, or lies behind the end, is 0.
 [[gnu::noinline]] void CopyWhatIsThere(Device& device, std::byte* to, const ConstantPiece& piece,
                                        const BoundConstants& bound) {
     CpuMapping mapping;
     Resource* const buffer = ResourceFrom(bound.hBuffer);
-    uint32_t there = piece.offset < bound.size ? std::min(piece.size, bound.size - piece.offset) : 0;
-    if (!buffer || Failed(mapping.Lock(device, LockFlags::Read | LockFlags::IgnoreSync, buffer->main))) there = 0;
+    uint32_t there = buffer && piece.offset < bound.size ? std::min(piece.size, bound.size - piece.offset) : 0;
+    const HRESULT hr =
+        there ? mapping.Lock(device, LockFlags::Read | LockFlags::IgnoreSync, buffer->main) : HRESULT{S_OK};
+    if (Failed(hr)) there = 0;
     if (there != 0) CopyVectors(to, mapping.Bytes() + buffer->currentOffset + bound.offset + piece.offset, there);
     std::memset(to + there, 0, piece.size - there);
+    if (Failed(hr)) ReportError(device, hr, ErrorSite::Memory);
 }
 
 [[gnu::always_inline]] inline void CopyPieces(Device& device, const StageBindings& bindings, std::byte* to) {

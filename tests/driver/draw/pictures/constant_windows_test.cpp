@@ -1,4 +1,5 @@
 // Constants as every stage reads them: parts of buffers that change and are bound anew between draws.
+#include "tests/colors.h"
 #include "tests/driver/draw/pictures/drawing_test.h"
 #include "tests/driver/draw/raw_buffer.h"
 
@@ -214,6 +215,35 @@ TEST_P(ConstantWindows, ReachEveryStage) {
             ASSERT_EQ(std::bit_cast<float>(found[stage]),
                       windows[stage][slots[0]].At(rows[0]) + windows[stage][slots[1]].At(rows[1]))
                 << "draw " << draw << ", stage " << stage << ", rows " << rows[0] << " and " << rows[1];
+        }
+    }
+}
+
+// The CPU copies what a program wants in registers, and may not get at the buffer.
+TEST_P(ConstantWindows, AreNotLostInSilence) {
+    Drawing drawing(device, 1, 1);
+    const auto green = CreateBuffer(device, std::vector<Color>{kGreen}, kVertices);
+    drawing.SetShaders(kPassPosition, kConstantColor);
+    drawing.SetVertices({{-1, 1}, {3, 1}, {-1, -3}});
+    struct Case {
+        host::Pace pace;
+        host::KernelCall failing;
+    };
+    using enum host::KernelCall;
+    for (const auto [pace, failing] :
+         {Case{host::Pace::AtOnce, Lock2}, {host::Pace::Late, Lock2}, {host::Pace::Late, SubmitCommand}}) {
+        adapter.kernel.SetGpuPace(pace);
+        for (int buffer = 0; buffer < 4; ++buffer) {
+            const auto constants = device.Create(host::Buffer{.size = sizeof kGreen, .bind = kConstants});
+            device.ClearRenderTargetView(drawing.view, kRed.data());
+            device.ResourceCopy(constants, green);
+            if (failing == Lock2) device.Flush(0, 0);
+            device.PsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
+            adapter.kernel.FailCall(failing, 1, E_OUTOFMEMORY);
+            device.Draw(3, 0);
+            const bool isTold = !device.TakeErrors().empty();
+            adapter.kernel.CancelFailures();
+            EXPECT_TRUE(isTold || drawing.Picture() == Pixels{kGreenTexel});
         }
     }
 }
