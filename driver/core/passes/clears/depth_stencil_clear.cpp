@@ -64,6 +64,7 @@ public:
 
     // Without a block everything is left.
     void Add(const D3D10_DDI_RECT& area, const BlockSize* block, const D3D10_DDI_RECT& extent) {
+        if (IsEmpty(area)) return;  // its edges may lie anywhere
         const D3D10_DDI_RECT inner = block ? BlocksIn(area, *block, extent) : D3D10_DDI_RECT{};
         if (IsEmpty(inner)) return AddEdge(area);
         blocks_[blockCount_++] = inner;

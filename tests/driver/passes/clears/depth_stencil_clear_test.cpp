@@ -5,6 +5,7 @@
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"
 
+#include <climits>
 #include <cmath>
 #include <random>
 
@@ -75,8 +76,9 @@ class DepthStencilClears : public DeviceTest {
 protected:
     uint32_t Below(uint32_t end) { return std::uniform_int_distribution<uint32_t>(0, end - 1)(random_); }
 
-    // Half of the edges are those of blocks.
+    // Half of the edges are those of blocks. Some are as far away as a number can be.
     INT Edge() {
+        if (Below(20) == 0) return INT_MAX;
         const auto edge = static_cast<INT>(Below(64)) - 6;
         return Below(2) ? edge : edge & ~7;
     }
