@@ -187,14 +187,30 @@ TEST_P(CpuAccess, FailuresAreReportedOnceAndLeaveTheContents) {
         [&](D3D10DDI_HRESOURCE resource) { WriteMapped(device, resource, D3D10_DDI_MAP_WRITE, kRows, after); });
 }
 
-// The address space of a 32-bit process is soon full.
-TEST_P(CpuAccess, UpdatesComeThroughTheGpuWhereTheCpuFindsNoRoom) {
+// The address space of a 32-bit process is soon full. What the CPU finds no room for, the GPU still reaches.
+TEST_P(CpuAccess, NeedsNoRoomForWholeResources) {
+    const auto withLocksFailing = [&](std::initializer_list<uint32_t> locks, auto work) {
+        for (const uint32_t nth : locks) adapter.kernel.FailCall(host::KernelCall::Lock2, nth, E_OUTOFMEMORY);
+        work();
+        EXPECT_EQ(adapter.kernel.CancelFailures(), 0u);
+        EXPECT_THAT(device.TakeErrors(), ElementsAre());
+    };
+    constexpr Rows kPlane{64 * 4, 64}, kVolume{64 * 4, 64, 2};
+    const ByteVector contents = Pattern(kVolume.Size(), 1), plane(contents.begin(), contents.begin() + kPlane.Size());
     const auto texture = device.Create(Texture{.width = 64, .height = 64, .bind = kSampled});
-    const std::vector<uint32_t> texels(64 * 64, 7);
-    adapter.kernel.FailCall(host::KernelCall::Lock2, 1, E_OUTOFMEMORY);
-    device.Update(texture, texels.data(), 64 * sizeof(uint32_t));
+    withLocksFailing({1}, [&] { device.Update(texture, plane.data(), kPlane.bytes); });
     device.Finish();
-    EXPECT_EQ(device.Contents(texture), texels);
+    withLocksFailing({1, 2}, [&] { EXPECT_EQ(ReadMapped(device, texture, kPlane), plane); });
+
+    const auto volume =
+        device.Create(Texture{.width = 64, .height = 64, .depth = 2, .bind = kSampled, .dimension = k3D});
+    withLocksFailing({1, 3}, [&] { device.Update(volume, contents.data(), kVolume.bytes, kVolume.SliceBytes()); });
+    EXPECT_EQ(ReadMapped(device, volume, kVolume), contents);
+
+    const auto buffer = device.Create(Buffer{.size = 64, .bind = kSampled}, contents.data()),
+               copy = device.Create(Buffer{.size = 64, .usage = kStaging}, plane.data() + 64);
+    withLocksFailing({1}, [&] { device.ResourceCopy(copy, buffer); });
+    EXPECT_EQ(ReadMapped(device, copy, {64}), ByteVector(contents.begin(), contents.begin() + 64));
 }
 
 }  // namespace

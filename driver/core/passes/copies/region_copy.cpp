@@ -111,18 +111,19 @@ bool IsSmallAndIdle(const Device& device, const Copy& copy) {
            !IsBusy(device, copy.from.resource.main);
 }
 
+HRESULT CopyBytes(Device& device, const Copy& copy) {
+    return CopyBytes(device, copy.ToBytes(), copy.FromBytes(), copy.extent.width);
+}
+
+// The process may have no addresses left for all of a large buffer.
 HRESULT CopyOnCpu(Device& device, const Copy& copy) {
     const BytePlace to = copy.ToBytes(), from = copy.FromBytes();
     CpuMapping written, read;
-    HRESULT hr = written.Lock(device, LockFlags::Write, to.memory);
-    if (Succeeded(hr)) hr = read.Lock(device, LockFlags::Read, from.memory);
-    if (Failed(hr)) return Report(device, hr);
+    if (Failed(written.Lock(device, LockFlags::Write, to.memory)) ||
+        Failed(read.Lock(device, LockFlags::Read, from.memory)))
+        return CopyBytes(device, copy);
     FastMemCopy(written.Bytes() + to.offset, read.Bytes() + from.offset, copy.extent.width);
     return S_OK;
-}
-
-HRESULT CopyBytes(Device& device, const Copy& copy) {
-    return CopyBytes(device, copy.ToBytes(), copy.FromBytes(), copy.extent.width);
 }
 
 // What has one byte in each channel can be taken apart.

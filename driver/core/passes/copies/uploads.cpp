@@ -17,7 +17,7 @@ HRESULT LinearUploadPass(Device& device, Resource& destination, uint32_t subreso
 namespace {
 
 // The CPU is the faster one when it need not wait, but some memory only the GPU can reach, and it alone knows whether
-// the predicate holds.
+// the predicate holds. It also helps where the process has no addresses left to show the memory at.
 bool IsLeftToGpu(const Device& device, Resource& resource, uint32_t subresource) {
     return device.predicationEnabled || resource.desc.IsHiddenFromCpu() ||
            IsBusy(device, resource.AllocationOf(subresource)) ||
@@ -45,25 +45,25 @@ private:
 
 HRESULT CopyIntoStaging(Device& device, Resource& resource, uint32_t subresource) {
     const D3D10_DDI_BOX box = BoxOf(resource.desc, subresource);
-    if (IsLeftToGpu(device, resource, subresource)) {
+    BothPlaces places;
+    if (IsLeftToGpu(device, resource, subresource) ||
+        Failed(places.Lock(device, LockFlags::Read, resource, subresource, box))) {
         return ResultOfPass(CopyTexels(device, CornerOf(resource, subresource, box, resource.mapCopy.get()),
                                        CornerOf(resource, subresource, box), ExtentOf(box)));
     }
-    BothPlaces places;
-    const HRESULT hr = places.Lock(device, LockFlags::Read, resource, subresource, box);
-    if (Succeeded(hr)) ReadSubresource(device, resource, subresource, box, places.rows.first, places.rows.pitches);
-    return hr;
+    ReadSubresource(device, resource, subresource, box, places.rows.first, places.rows.pitches);
+    return S_OK;
 }
 
 HRESULT StagingWriteBackPass(Device& device, Resource& resource, uint32_t subresource, const D3D10_DDI_BOX& box) {
-    if (IsLeftToGpu(device, resource, subresource)) {
+    BothPlaces places;
+    if (IsLeftToGpu(device, resource, subresource) ||
+        Failed(places.Lock(device, LockFlags::Write, resource, subresource, box))) {
         return ResultOfPass(CopyTexels(device, CornerOf(resource, subresource, box),
                                        CornerOf(resource, subresource, box, resource.mapCopy.get()), ExtentOf(box)));
     }
-    BothPlaces places;
-    const HRESULT hr = places.Lock(device, LockFlags::Write, resource, subresource, box);
-    if (Succeeded(hr)) WriteSubresource(device, resource, subresource, box, places.rows.first, places.rows.pitches);
-    return hr;
+    WriteSubresource(device, resource, subresource, box, places.rows.first, places.rows.pitches);
+    return S_OK;
 }
 
 }  // namespace CORE
