@@ -1,6 +1,7 @@
 #include "driver/core/passes/copies/texture_copy.h"
 
 #include "driver/core/passes/slice_surface.h"
+#include "driver/core/resources/cpu_access/subresource_copy.h"
 
 namespace CORE {
 namespace {
@@ -80,9 +81,12 @@ HRESULT CopyTriples(Device& device, const CopySide& to, const CopyExtent& extent
         surface.state.Set<surface::kWidth>(count);
         return surface;
     };
+    // A surface that begins anywhere doesn't end with its row.
+    const auto row = static_cast<uint32_t>(BoxOf(to.resource.desc, to.subresource).right);
+    const uint32_t columns = to.x < row ? std::min(extent.width, row - to.x) * 3 : 0;
     HRESULT hr = S_OK;
-    for (uint32_t done = 0, count; done < extent.width * 3 && Succeeded(hr); done += count) {
-        count = std::min(extent.width * 3 - done, kMostColumns);
+    for (uint32_t done = 0, count; done < columns && Succeeded(hr); done += count) {
+        count = std::min(columns - done, kMostColumns);
         const PassRectangle rectangle =
             RectangleOfTexels({0, to.y, count, extent.height}, {0, sourceTop, count, extent.height});
         hr = Draw(device, to, rectangle, extent.depth, [&](uint32_t slice) {

@@ -119,6 +119,23 @@ TEST_P(Copies, EndWithTheSliceThatTheyWrite) {
     EXPECT_THAT(ReadMapped(device, to, kSlice, 2), testing::Each(0));
 }
 
+// What would lie beyond it isn't copied.
+TEST_P(Copies, EndWithTheRowThatTheyWrite) {
+    for (const auto& [format, elementBytes] :
+         {std::pair{DXGI_FORMAT_R8G8B8A8_UNORM, 4u}, {DXGI_FORMAT_R32G32B32_FLOAT, 12u}}) {
+        const Texture kind{.width = 16, .height = 4, .format = format, .bind = kSampled};
+        const Rows rows{16 * elementBytes, 4};
+        const auto from = device.Create(kind), to = device.Create(kind);
+        const ByteVector contents = Pattern(rows.Size(), 1);
+        device.Update(from, contents.data(), rows.bytes);
+        for (const UINT x : {12, 16}) device.ResourceCopyRegion(to, 0, x, 0, 0, from, 0, nullptr, 0);
+        ByteVector expected(rows.Size());
+        for (uint32_t row = 0; row < rows.count; ++row)
+            std::copy_n(&contents[row * rows.bytes], 4 * elementBytes, &expected[row * rows.bytes + 12 * elementBytes]);
+        EXPECT_EQ(ReadMapped(device, to, rows), expected) << "format " << format;
+    }
+}
+
 // Each takes memory for as much as it moves, which only the end of a batch gives back.
 TEST_P(Copies, WithinATextureSubmitBeforeTheyHoldMuchMemory) {
     constexpr UINT kSize = 2048, kCopies = 12;
