@@ -4,7 +4,7 @@
 #include "tests/device_test.h"
 #include "tests/driver/draw/raw_buffer.h"
 #include "tests/driver/heap_failures.h"
-#include "tests/resource_flags.h"
+#include "tests/resource_contents.h"
 #include "tests/shaders.h"
 
 #include <optional>
@@ -100,6 +100,25 @@ TEST_P(ShortHeap, UpdatesOfBusyTexturesComeLater) {
         device.Update(texture, texels.data(), 64 * 4);
         device.Finish();
         EXPECT_EQ(device.Contents(texture), texels);
+    });
+}
+
+// The contents that the GPU still reads stay the texture's until there is room for others.
+TEST_P(ShortHeap, TexturesThatCannotBeMappedKeepTheirContents) {
+    constexpr Rows kRows{64 * 4, 64};
+    const ByteVector contents = Pattern(kRows.Size(), 1);
+    const D3D10_DDIARG_SUBRESOURCE_UP initial{contents.data(), kRows.bytes, 0};
+    adapter.kernel.SetGpuPace(host::Pace::Late);
+    WithTheHeapEnding([&](auto withoutHeap) {
+        host::Device device(adapter);
+        const host::Texture kind{.width = 64, .height = 64, .bind = kSampled, .usage = kDynamic};
+        const auto texture = device.Create(kind, {&initial, 1}), copy = device.Create(kind);
+        device.ResourceCopy(copy, texture);
+        D3D10DDI_MAPPED_SUBRESOURCE mapped;
+        withoutHeap([&] { mapped = device.Map(texture, D3D10_DDI_MAP_WRITE_DISCARD); });
+        EXPECT_EQ(device.TakeErrors(), std::vector<HRESULT>(mapped.pData ? 0 : 1, E_OUTOFMEMORY));
+        if (mapped.pData) return device.Unmap(texture);
+        EXPECT_EQ(ReadMapped(device, texture, kRows), contents);
     });
 }
 

@@ -48,16 +48,22 @@ MappedSubresource& StateOf(Resource& resource, uint32_t subresource) {
     return resource.maps->subresources[subresource];
 }
 
+MappedSubresource& MakeRows(Resource& resource, uint32_t subresource, uint32_t rowPitch) {
+    const D3D10_DDI_BOX box = BoxOf(resource.desc, subresource);
+    MappedSubresource& state = StateOf(resource, subresource);
+    state.pitches = PitchesOf(resource.desc.Format(), box, rowPitch);
+    state.rows.resize((size_t{state.pitches.slice} * box.back + sizeof state.rows[0] - 1) / sizeof state.rows[0]);
+    return state;
+}
+
 // Plain memory takes the place of the subresource until it is unmapped.
 void MapRows(Device& device, Resource& resource, uint32_t subresource, D3D10_DDI_MAP type, uint32_t rowPitch,
              D3D10DDI_MAPPED_SUBRESOURCE& mapped) {
-    const D3D10_DDI_BOX box = BoxOf(resource.desc, subresource);
-    const RowPitches pitches = PitchesOf(resource.desc.Format(), box, rowPitch);
-    MappedSubresource& state = StateOf(resource, subresource);
-    state.rows.resize((size_t{pitches.slice} * box.back + sizeof state.rows[0] - 1) / sizeof state.rows[0]);
-    state.pitches = pitches;
+    MappedSubresource& state = MakeRows(resource, subresource, rowPitch);
+    const RowPitches& pitches = state.pitches;
     std::byte* const rows = state.rows.front().bytes.data();
-    if (type != D3D10_DDI_MAP_WRITE_DISCARD) ReadSubresource(device, resource, subresource, box, rows, pitches);
+    if (type != D3D10_DDI_MAP_WRITE_DISCARD)
+        ReadSubresource(device, resource, subresource, BoxOf(resource.desc, subresource), rows, pitches);
     state.through = MappedThrough::Rows;
     state.isWritten = type != D3D10_DDI_MAP_READ;
     mapped = {rows, pitches.row, pitches.slice};
@@ -102,13 +108,14 @@ HRESULT MapTexture(Device& device, Resource& resource, uint32_t subresource, D3D
     const ResourceDesc& desc = resource.desc;
     const D3D10_DDI_BOX box = BoxOf(desc, subresource);
     GpuAllocation& memory = resource.AllocationOf(subresource);
-    const bool isFresh = TakesFreshMemory(desc, type) && !IsCopied(resource);
+    const bool isLinear = memory.layout->IsLinear(), isFresh = TakesFreshMemory(desc, type) && !IsCopied(resource);
+    // What is there stays until there is room for the new contents.
+    if (isFresh && !isLinear) MakeRows(resource, subresource, memory.layout->rowPitch);
     HRESULT hr = isFresh ? RenameAllocation(device, memory) : SubmitUses(device, memory, type, flags);
     if (Failed(hr)) return hr;
 
     // What the CPU can't reach itself has a copy.
     if (!isFresh) hr = LockAllocationForCpu(device, LockFlagsFor(type, flags), memory);
-    const bool isLinear = memory.layout->IsLinear();
     if (Failed(hr) && (IsStillDrawing(hr) || (isLinear && !desc.IsShared()))) return hr;
     if (Failed(hr) || !(isLinear || isFresh)) return MapThroughCopy(device, resource, subresource, type, mapped);
     if (!isLinear)
