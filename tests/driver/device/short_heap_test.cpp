@@ -122,6 +122,21 @@ TEST_P(ShortHeap, TexturesThatCannotBeMappedKeepTheirContents) {
     });
 }
 
+// Maps need some, and so does what puts the texels back. The addresses that showed them are given back all the same.
+TEST_P(ShortHeap, MapsLeaveNothingLocked) {
+    WithTheHeapEnding([&](auto withoutHeap) {
+        host::Device device(adapter);
+        const auto texture =
+            device.Create(host::Texture{.width = 64, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth});
+        const size_t locks = device.kernel.Held().locks;
+        withoutHeap([&] {
+            if (device.Map(texture, D3D10_DDI_MAP_WRITE).pData) device.Unmap(texture);
+        });
+        EXPECT_LE(device.TakeErrors().size(), 1u);
+        EXPECT_EQ(device.kernel.Held().locks, locks);
+    });
+}
+
 TEST_P(ShortHeap, SharedMemoryIsGivenBack) {
     host::Device owner(adapter), other(adapter);
     const auto shared =

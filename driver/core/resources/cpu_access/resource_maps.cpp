@@ -1,4 +1,5 @@
 // Maps of everything but dynamic vertex, index and constant buffers.
+#include "driver/common/exceptions.h"
 #include "driver/core/cmdbuf/predication_off.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/extensions/resource_extension.h"
@@ -140,8 +141,9 @@ HRESULT MapMemory(Device& device, Resource& resource, uint32_t subresource, D3D1
     return hr;
 }
 
+// Neither this nor WriteBack throws: their callers have memory to unlock.
 HRESULT Map(Device& device, Resource& resource, uint32_t subresource, D3D10_DDI_MAP type, UINT flags,
-            D3D10DDI_MAPPED_SUBRESOURCE& mapped) {
+            D3D10DDI_MAPPED_SUBRESOURCE& mapped) try {
     if (subresource >= resource.desc.SubresourceCount()) return E_INVALIDARG;
     if (type != D3D10_DDI_MAP_READ) resource.onlyTexel.reset();
     if (resource.extension && ShowsMemory(device, resource)) [[unlikely]]
@@ -153,6 +155,8 @@ HRESULT Map(Device& device, Resource& resource, uint32_t subresource, D3D10_DDI_
     const UINT size = resource.desc.ByteSize();
     if (Succeeded(hr)) mapped = {place, size, size};
     return hr;
+} catch (...) {
+    return ResultOfException();
 }
 
 // Subresources often share memory, so it stays locked until none is mapped.
@@ -182,7 +186,7 @@ void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresourc
 }
 
 // Puts what the application wrote elsewhere into its place.
-HRESULT WriteBack(Device& device, Resource& resource, uint32_t subresource) {
+HRESULT WriteBack(Device& device, Resource& resource, uint32_t subresource) try {
     MappedSubresource& state = resource.maps->subresources[subresource];
     const MappedThrough through = std::exchange(state.through, MappedThrough::Memory);
     if (through == MappedThrough::Memory || !state.isWritten) return S_OK;
@@ -192,6 +196,8 @@ HRESULT WriteBack(Device& device, Resource& resource, uint32_t subresource) {
     if (through == MappedThrough::Copy) return StagingWriteBackPass(device, resource, subresource, box);
     WriteSubresource(device, resource, subresource, box, state.rows.front().bytes.data(), state.pitches);
     return S_OK;
+} catch (...) {
+    return ResultOfException();
 }
 
 }  // namespace
