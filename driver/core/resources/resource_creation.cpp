@@ -149,12 +149,13 @@ HRESULT WriteFromCopy(Device& device, Resource& resource, GpuAllocation& copy) {
 // Only the GPU can write protected texels. It does so when the texture is first used, because creations run beside the
 // thread that writes batches.
 HRESULT WriteProtectedContents(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
-    CpuMapping mapping;
+    std::shared_ptr<GpuAllocation> copy;
+    CpuMapping mapping;  // of the copy, which has to outlive it
     HRESULT hr = AllocateMapCopy(device, resource);
     if (Succeeded(hr)) hr = mapping.Lock(device, LockFlags::Write, *resource.mapCopy);
     if (Failed(hr)) return hr;
     for (uint32_t i = 0; i < resource.desc.SubresourceCount(); ++i) Write(device, resource, i, contents[i]);
-    const std::shared_ptr<GpuAllocation> copy = std::move(resource.mapCopy);
+    copy = std::move(resource.mapCopy);
     resource.waitingCopy = std::make_shared<WaitingCopy>(
         [&resource, copy](Device& user) { return WriteFromCopy(user, resource, *copy); }, resource);
     return S_OK;

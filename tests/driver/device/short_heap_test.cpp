@@ -137,6 +137,20 @@ TEST_P(ShortHeap, MapsLeaveNothingLocked) {
     });
 }
 
+// Their contents wait for the GPU in memory of their own.
+TEST_P(ShortHeap, ProtectedTexturesAreRefused) {
+    const uint32_t texel = 7;
+    const D3D10_DDIARG_SUBRESOURCE_UP initial{&texel, sizeof texel, 0};
+    host::Device device(adapter);
+    WithTheHeapEnding([&](auto withoutHeap) {
+        withoutHeap([&] {
+            const auto texture =
+                device.Create(host::Texture{.bind = kSampled, .misc = kResourceMiscProtected}, {&initial, 1});
+            EXPECT_EQ(device.TakeErrors(), std::vector<HRESULT>(texture.pDrvPrivate ? 0 : 1, E_OUTOFMEMORY));
+        });
+    });
+}
+
 TEST_P(ShortHeap, SharedMemoryIsGivenBack) {
     host::Device owner(adapter), other(adapter);
     const auto shared =
