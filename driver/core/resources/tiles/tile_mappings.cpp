@@ -70,9 +70,10 @@ HRESULT ChangeMappings(Device& device, Resource& resource, const std::shared_ptr
     if (isNewPool) tiles.lost.reserve(tiles.lost.size() + 1);
     const HRESULT hr = update(isNewPool);
     if (Failed(hr)) {
-        if (isNewPool) tiles.lost.push_back(pool);
+        if (isNewPool && !std::ranges::count(tiles.lost, pool)) tiles.lost.push_back(pool);
     } else if (isNewPool) {
         tiles.pool = pool;
+        tiles.lost.clear();
         FlushDevice(device);
     }
     NoteMapped(device, resource);

@@ -301,6 +301,22 @@ TEST_P(TiledResources, RefuseWhatCannotBeMapped) {
     EXPECT_EQ(Map(texture, pool), S_OK);
 }
 
+// Some tiles may lead to a pool since a change to it failed, but none does after another change.
+TEST_P(TiledResources, LetGoOfPoolsThatTheyLeave) {
+    const auto texture = device.Create(Texture{.width = 200, .height = 8, .bind = kSampled, .misc = kTiled});
+    const auto first = CreatePool(1), lost = CreatePool(1), last = CreatePool(1);
+    EXPECT_EQ(Map(texture, first), S_OK);
+    adapter.kernel.FailCall(host::KernelCall::UpdateGpuVirtualAddress, 1, E_OUTOFMEMORY);
+    EXPECT_EQ(Map(texture, lost), E_OUTOFMEMORY);
+    EXPECT_EQ(device.TakeErrors().size(), 1u);
+    EXPECT_EQ(Map(texture, last), S_OK);
+    device.Finish();
+    const size_t before = device.kernel.Held().allocations;
+    for (const auto pool : {first, lost, last}) device.Destroy(pool);
+    device.Finish();
+    EXPECT_EQ(before - device.kernel.Held().allocations, 2u);
+}
+
 // Whatever the kernel driver can't do, what was there before goes on working.
 TEST_P(TiledResources, SurviveEveryFailure) {
     const TextureCase kind{"", {.width = 200, .height = 8, .bind = kTarget | kSampled, .misc = kTiled}};
