@@ -161,6 +161,13 @@ TEST_P(CpuAccess, ImpossibleUpdatesChangeNothing) {
          {D3D10_DDI_BOX{0, 0, 0, 9, 8, 1}, {0, 0, 0, 8, 9, 1}, {0, 0, 0, 8, 8, 2}, {-1, 0, 0, 8, 8, 1}})
         EXPECT_EQ(errorOf(texture, other.data(), outside), E_INVALIDARG);
     EXPECT_EQ(device.Contents<uint8_t>(texture), contents);
+
+    // Nor do they take the place of a clear that waits.
+    const auto target = device.Create(Texture{.bind = kTarget});
+    device.ClearRenderTargetView(device.Create(host::RenderTargetView{target}), kRed.data());
+    device.Update(target, nullptr, 4, 0, 0, nullptr, D3D11_1DDI_COPY_DISCARD);
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(kErrNullArgument));
+    EXPECT_THAT(ReadMapped(device, target, {4}), ElementsAre(0xFF, 0, 0, 0xFF));
 }
 
 TEST_P(CpuAccess, FailuresAreReportedOnceAndLeaveTheContents) {

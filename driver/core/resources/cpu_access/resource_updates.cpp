@@ -198,9 +198,9 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
                         depthPitch};
     if (IsEmpty(update.box)) return;
     const bool isReplaced = copyFlags == D3D11_1DDI_COPY_DISCARD && !device.predicationEnabled;  // else it may stay
-    if (isReplaced) DropClear(*resource);
     HRESULT hr = Check(update);
     if (Succeeded(hr)) {
+        if (isReplaced) DropClear(*resource);
         if (Failed(SettleMemory(device, *resource))) return;
         const bool hasAuxiliary = resource->extension && TakesAuxiliary(device, *resource);
         hr = hasAuxiliary ? WriteAuxiliary(device, *resource, dstSubresource, update.box, pSysMem, depthPitch)
