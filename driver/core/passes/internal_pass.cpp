@@ -115,6 +115,8 @@ void EndInternalPass(Device& device, Barrier closing, bool bit5Of7004) {
 HRESULT InternalPass::Finish() {
     isFinished_.Set(true);
     if (batch_ == 0 || device_.removed) return result_;
+    // A batch that was refused between two draws is followed by an empty one, where nobody has asked for room yet.
+    if (Failed(result_)) Promise(device_.commands, {.commands = kPassEndBytes});
     EndInternalPass(device_, description_.closing, restoresBit5Of7004_);
     const bool isOver = batch_ != device_.commands.batchFence;
     device_.lastPass.end = isOver || HasStateOfItsOwn() ? nullptr : device_.commands.stream.next;

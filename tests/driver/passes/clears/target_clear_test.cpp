@@ -172,6 +172,20 @@ TEST_P(TargetClears, GoOnAfterFlushesInTheMiddle) {
         ASSERT_THAT(device.Contents(target, 0, slice), testing::Each(kGreenTexel)) << "slice " << slice;
 }
 
+TEST_P(TargetClears, EndWithABatchThatIsRefusedInTheMiddle) {
+    const auto target = device.Create(host::Texture{.width = 8, .height = 8, .bind = kTarget, .slices = 512});
+    const auto view = device.Create(host::RenderTargetView{target});
+    device.Finish();
+    const D3D10_DDI_RECT part{0, 0, 4, 4};
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+    device.ClearView(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, kRed.data(), &part, 1);
+    EXPECT_EQ(adapter.kernel.CancelFailures(), 0u);
+    EXPECT_THAT(device.TakeErrors(), testing::ElementsAre(E_OUTOFMEMORY));
+    device.ClearRenderTargetView(view, kGreen.data());
+    device.Finish();
+    EXPECT_THAT(device.TakeErrors(), testing::IsEmpty());
+}
+
 // A clear of a whole resource waits until something needs its result.
 TEST_P(TargetClears, WaitUntilTheirResourceIsUsed) {
     const auto target = device.Create(host::Texture{.width = 8, .height = 8, .bind = D3D10_DDI_BIND_RENDER_TARGET});
