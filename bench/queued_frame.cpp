@@ -65,7 +65,7 @@ uint32_t WorkLikeTheDrivers(Application& plain, size_t draws) {
 }
 
 // Without work of the application's own, with as much as a frame takes without any, and with ten times as much. In the
-// second case a queue that cost nothing would reach 0.65: all else are the application's own work and calls.
+// second case only a queue that cost nothing would reach 0.65: all else are the application's own work and calls.
 struct Goals {
     double idle, busy, busiest;
 
@@ -88,8 +88,8 @@ void Measure(benchmark::internal::Benchmark* frame) {
     frame->ArgNames({"draws", "own_work"})->UseManualTime();
     frame->Args({kMany, 0})->Args({kMany, 1})->Args({kMany, 10})->Args({kFew, 0});
 }
-BENCHMARK_CAPTURE(QueuedFrame, Discard, ConstantsBy::Discard, {0.85, 0.75, 1.03})->Apply(Measure);
-BENCHMARK_CAPTURE(QueuedFrame, Update, ConstantsBy::Update, {1.05, 0.75, 1.03})->Apply(Measure);
+BENCHMARK_CAPTURE(QueuedFrame, Discard, ConstantsBy::Discard, {0.85, 0.65, 1.03})->Apply(Measure);
+BENCHMARK_CAPTURE(QueuedFrame, Update, ConstantsBy::Update, {1.05, 0.65, 1.03})->Apply(Measure);
 BENCHMARK_CAPTURE(QueuedFrame, MapWithoutOverwriting, ConstantsBy::MapWithoutOverwriting, {1.2, 0.9, 1.03})
     ->Apply(Measure);
 
