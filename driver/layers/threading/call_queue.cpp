@@ -31,15 +31,6 @@ void Pause(uint32_t looks) {
 
 }  // namespace
 
-// The writer's own places move meanwhile, where a call of his brings back others.
-[[gnu::always_inline]] inline void CallQueue::CarryOut(std::byte*& from, std::byte* const& to) {
-    while (from != to) {
-        const auto& call = *reinterpret_cast<const QueuedCall*>(from);
-        from += call.bytes;
-        call.carryOut(device_, call);
-    }
-}
-
 bool CallQueue::Start(uint32_t pageBytes) try {
     pageBytes_ = pageBytes;
     pages_ = std::make_unique_for_overwrite<Page[]>(kPages);
@@ -145,6 +136,15 @@ bool CallQueue::Claim(uint32_t done) {
 void CallQueue::GiveBack(uint32_t done) {
     done_.exchange(done, std::memory_order_release);
     done_.notify_all();
+}
+
+// The writer's own places move meanwhile, where a call of his brings back others.
+[[gnu::always_inline]] inline void CallQueue::CarryOut(std::byte*& from, std::byte* const& to) {
+    while (from != to) {
+        const auto& call = *reinterpret_cast<const QueuedCall*>(from);
+        from += call.bytes;
+        call.carryOut(device_, call);
+    }
 }
 
 // For whoever has claimed them, from this one on. Returns the first that isn't there yet.

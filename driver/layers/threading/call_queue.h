@@ -5,7 +5,6 @@
 // One thread at a time writes to the queue, the one that draws.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstddef>
