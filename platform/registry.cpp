@@ -43,7 +43,8 @@ struct Registry {
 };
 
 Registry& TheRegistry() {
-    static Registry registry;
+    // Never destroyed: a program may end while its devices still watch.
+    static Registry& registry = *new Registry;
     return registry;
 }
 

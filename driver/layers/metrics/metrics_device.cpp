@@ -12,8 +12,9 @@
 
 namespace {
 
+// The newest comes last. Never destroyed: threads of devices that a program leaves open look here until it is gone.
 constinit std::mutex registryMutex;
-constinit std::vector<MetricsDevice*> registry;  // the newest comes last
+std::vector<MetricsDevice*>& registry = *new std::vector<MetricsDevice*>;
 
 void Register(MetricsDevice& device) {
     const std::scoped_lock lock(registryMutex);

@@ -1,0 +1,28 @@
+// A program may end with its devices open: their threads run until the process is gone.
+#include "host/child_process.h"
+#include "kernel_driver/adapter_fields.h"
+#include "tests/driver/postfx/shown_pictures.h"
+
+namespace {
+
+class ProgramEnds : public testing::TestWithParam<Family> {};
+ON_BOTH_FAMILIES(ProgramEnds);
+
+TEST_P(ProgramEnds, WithDevicesOpen) {
+    const auto exits = [](const AdapterInfo& info) {
+        return host::ChildProcess([&]() -> bool {
+                   host::Adapter adapter(info);
+                   const host::Device device(adapter);
+                   std::exit(0);
+               })
+            .Wait();
+    };
+    EXPECT_TRUE(exits(InfoWith(GetParam(), {adapter_info::kMetricsLayer, adapter_info::kThreadingLayer})));
+
+    AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+    const host::ControlPanel panel;
+    FilterPictures(panel, info);
+    EXPECT_TRUE(exits(info)) << "its watch over the display's settings stays";
+}
+
+}  // namespace
