@@ -12,6 +12,9 @@ struct CoreInterface {
 // A copy flag of layers that know what comes next: nobody will read the source's texels again.
 inline constexpr UINT kCopyGivesSourceUp = 0x8000'0000;
 
+// A flag of theirs for a query's data: they can't go on without, and wait for the GPU.
+inline constexpr UINT kAwaitsData = 0x8000'0000;
+
 // Who finds contents that were kept elsewhere in their old place again.
 enum class GivenBackTo : uint8_t { Nobody, ThisDevice, Everybody };
 

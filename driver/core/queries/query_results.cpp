@@ -1,4 +1,5 @@
 // Whether the GPU has passed the end of a query, and what it has measured.
+#include "driver/core/core_interface.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/settling.h"
@@ -68,13 +69,15 @@ bool MaySleep(const Device& device) {
 
 bool AwaitEnd(Device& device, QueryObject& query, UINT flags) {
     if (IsOver(query)) return true;
+    bool sleeps = flags & kAwaitsData;
     if (query.lastUse >= device.commands.batchFence) {
         if (flags & D3D10_DDI_GET_DATA_DO_NOT_FLUSH) return false;
         SettleShared(device);
         FlushDevice(device);
-    } else if (IsPending(device, query.lastUse) && MaySleep(device) && NoteAsking(query)) {
-        WaitForEnd(device, query);
+    } else {
+        sleeps |= MaySleep(device) && NoteAsking(query);
     }
+    if (sleeps && !IsOver(query) && IsPending(device, query.lastUse)) WaitForEnd(device, query);
     return IsOver(query);
 }
 

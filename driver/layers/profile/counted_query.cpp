@@ -116,7 +116,7 @@ HRESULT CountedQuery::GetData(void* data, UINT dataSize, UINT flags) {
 // A refused batch ends the parts in it.
 HRESULT CountedQuery::Await() {
     HRESULT refusal = S_OK;
-    for (HRESULT hr = TakeAll(0); Failed(hr); hr = TakeAll(0)) {
+    for (HRESULT hr = TakeAll(kAwaitsData); Failed(hr); hr = TakeAll(kAwaitsData)) {
         if (hr != DXGI_DDI_ERR_WASSTILLDRAWING) refusal = hr;
         if (hr == D3DDDIERR_DEVICEREMOVED) break;
     }

@@ -1,6 +1,7 @@
 // An application whose GPU goes, at any moment of any call, and which goes on for a while. Each call then does what it
 // can, or says that the device was removed; none hangs, and everything comes back in the end.
 #include "kernel_driver/adapter_fields.h"
+#include "platform/played/clock.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
@@ -207,7 +208,7 @@ private:
         Below(2) ? device_.ResourceCopy(staged, picture) : device_.ResourceCopy(picture, drawing_.target);
     }
 
-    // The answer comes, or the news, but nobody asks for ever.
+    // The answer comes, or the news, but nobody asks for ever: while the clock stands, every machine asks fast enough.
     void Query() {
         auto& [query, state] = queries_[Below(queries_.size())];
         if (state != Ended) {
@@ -221,6 +222,11 @@ private:
         }
         state = Fresh;
         TakeErrors();
+        platform::FreezeClock();
+        Await(query);
+        platform::ReleaseClock();
+    }
+    void Await(D3D10DDI_HQUERY query) {
         for (int times = 0; times < 1000; ++times) {
             std::array<uint64_t, 11> result{};
             device_.QueryGetData(query, result.data(), sizeof result, 0);

@@ -1,10 +1,18 @@
 // Queries that are open while pictures are shown count what the application does, and nothing of the effects.
+#include "kernel_driver/adapter_fields.h"
 #include "tests/drawing.h"
 #include "tests/driver/postfx/shown_pictures.h"
 
 namespace {
 
 using testing::ElementsAre;
+
+// Its GPU isn't waited for by those who only ask again and again.
+AdapterInfo Impatient(Family family) {
+    AdapterInfo info = host::DefaultAdapterInfo(family);
+    info.Set(adapter_info::kProductFamily, 1210);
+    return info;
+}
 
 class OpenQueries : public testing::TestWithParam<Family> {
 protected:
@@ -23,7 +31,7 @@ protected:
     }
 
     const host::ControlPanel panel{{.antiAliasing = 1}};
-    host::Adapter adapter{GetParam()};
+    host::Adapter adapter{Impatient(GetParam())};
     host::Device device{adapter};
     host::SwapChain swapChain{device, 16, 16};
     Drawing drawing{device, 4, 4};
@@ -43,8 +51,10 @@ TEST_P(OpenQueries, MayBeAskedBeforeTheyEnd) {
     EXPECT_EQ(samples, 3 * 4 * 4);
 }
 
-// Which part of it the GPU has to obey, only its results say, so that the batch with the last one is submitted.
+// Which part of it the GPU has to obey, only its results say, so that the batch with the last one is submitted and
+// waited for.
 TEST_P(OpenQueries, TellOfABatchThatIsRefusedWhenTheyArePredicates) {
+    adapter.kernel.SetGpuPace(host::Pace::Late);
     const D3D10DDI_HQUERY query = Begin(D3D10DDI_QUERY_OCCLUSIONPREDICATE);
     DrawAndShow();
     device.Draw(6, 0);
