@@ -175,10 +175,11 @@ D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
     const uint32_t refusedBefore = RefusedBatches();
     device_.core.setSeries(device_.hDevice, true);
     atWork_ = entry.effect.get();
-    D3D10DDI_HRESOURCE shown = showing.surface;
+    D3D10DDI_HRESOURCE shown;
     try {
         shown = entry.effect->Run(showing);
     } catch (...) {
+        shown = showing.surface;  // only here: GCC 12 loses what it held before the call
         entry.isOff = true;
     }
     next_.CatchUp();
