@@ -165,6 +165,15 @@ bool ColorPass::Make(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOU
 
 // --- what the plug-in writes ---------------------------------------------------------------------------------------
 
+namespace {
+
+void MarkChanged(PlugInOutput& output) {
+    output.haveTablesChanged = output.haveConstantsChanged = 1;
+    for (PlugInTable& table : output.tables) table.hasChanged = 1;
+}
+
+}  // namespace
+
 void ColorPass::TakeOutput(const ColoredSurface& surface, const ColorSettings& settings) {
     PlugInOutput& output = plugIn_.Output();
     const bool hasNewTable = plugIn_.Of().LooksUp() && *surface.table >= tables_.size();
@@ -179,7 +188,10 @@ void ColorPass::TakeOutput(const ColoredSurface& surface, const ColorSettings& s
     // If the plug-in fails, what it wrote last still holds, be it for no frame in particular.
     const bool isDescribed = !(isNew || plugIn_.Of().Filters()) || plugIn_.DescribeFrame(parameters);
     if (isDescribed) appliedChanges_ = settings.changes;
-    if (!isDescribed && constants_.pDrvPrivate) return;
+    if (std::exchange(mayHaveLostOutput_, false))
+        MarkChanged(output);
+    else if (!isDescribed && constants_.pDrvPrivate)
+        return;
     if (output.haveTablesChanged) TakeTables();
     if (output.haveConstantsChanged) TakeConstants();
     output.haveTablesChanged = output.haveConstantsChanged = 0;

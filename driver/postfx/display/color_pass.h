@@ -30,6 +30,7 @@ public:
     bool IsReady() const { return plugIn_.IsReady() && objects_.AreComplete() && pixelShader_.pDrvPrivate; }
 
     D3D10DDI_HRESOURCE Run(const Showing& showing) override;
+    void HearOfFailure() override { mayHaveLostOutput_ = true; }
     bool ReplacesSurfaces() const override { return !HasFailed() && settings_.Get().isEnabled; }
 
 private:
@@ -67,6 +68,7 @@ private:
     std::vector<Table> tables_;
     D3D10DDI_HRESOURCE constants_{};
     UINT constantBytes_ = 0;
+    bool mayHaveLostOutput_ = false;  // what was written of it, with a refused batch
 };
 
 }  // namespace postfx

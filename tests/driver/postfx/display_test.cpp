@@ -206,6 +206,22 @@ TEST_P(DisplayPlugIn, FitsColorsToTheLight) {
     EXPECT_EQ(control.initializations, 0);
 }
 
+// They go to the GPU's memory when they change, in a batch like any other if it still reads the old ones.
+TEST_P(DisplayPlugIn, HasItsNewColorsAfterARefusedBatch) {
+    const host::PlugInControl& control = host::InstallPlugIn();
+    Frames frames(info);
+    frames.adapter.kernel.SetGpuPace(host::Pace::Late);
+    EXPECT_EQ(frames.swapChain.Present(), S_OK);
+    Set("AmbientKelvin", 4000);
+    ExpectSoon([&] {
+        frames.adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+        frames.swapChain.Present();
+        return control.parameters.back().values[2] == 4000;
+    });
+    EXPECT_FALSE(frames.device.TakeErrors().empty());
+    EXPECT_EQ(frames.Shown(drawn), Warm(drawn, 4000));
+}
+
 TEST_P(DisplayPlugIn, IsOnlyLoadedAsItsMakerSignedIt) {
     host::PlugInControl& control = host::InstallPlugIn();
     const std::string file = platform::NativePath(kDisplayPlugInFile);
