@@ -44,8 +44,10 @@ HRESULT SettleMemory(Device& device, Resource& resource) {
 
 void SettleShared(Device& device) {
     const RingPlace& shared = device.resources.shownToOthers;
-    for (const RingPlace* place = shared.next; place != &shared; place = place->next)
-        SettleMemory(device, *static_cast<const SharedBlocks&>(*place).resource);
+    for (const RingPlace* place = shared.next; place != &shared; place = place->next) {
+        Resource& resource = *static_cast<const SharedBlocks&>(*place).resource;
+        if (IsBehind(resource)) SettleBlocks(device, resource);
+    }
 }
 
 HRESULT ForgetContents(Device& device, Resource& resource) {

@@ -10,7 +10,8 @@ namespace CORE {
 // A failure is reported already.
 HRESULT SettleMemory(Device& device, Resource& resource);
 
-// The same for all textures that other devices share: these read the memory once the application has flushed.
+// Settles the blocks of all textures that other devices share: these read the memory once the application has flushed.
+// A copy that still waits there is for this device alone.
 void SettleShared(Device& device);
 
 // The same for contents that the application gives up.

@@ -148,6 +148,26 @@ TEST_P(DrawnPictures, StayWithBuffersThatDoNotChangePlaces) {
     EXPECT_EQ(application.FindBackBuffer(), application.Drawn());
 }
 
+// Others look at a shared window whenever the application has flushed, and compressed blocks are settled for them.
+TEST_P(DrawnPictures, LeaveSharedWindowsAsTheyWereShown) {
+    const host::ControlPanel panel({.sharpens = 1, .percent = 50});
+    const SwitchedOn compression("RenderCompression");
+    host::Adapter adapter(GetParam());
+    host::Device device(adapter);
+    const D3D10DDI_HRESOURCE window = device.Create(host::Texture{
+        .width = kWidth, .height = kHeight, .bind = kTarget | kShown, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
+    constexpr std::array<float, 4> kBlack{};
+    device.ClearRenderTargetView(device.Create(host::RenderTargetView{window}), kBlack.data());
+    device.Update(window, Application::PictureOf(1).data(), kWidth * 4);
+    EXPECT_EQ(device.dxgi.Present({.hSurfaceToPresent = window, .Flags = kPresentFlip}), S_OK);
+    device.kernel.RunGpu();
+    const host::Present shown = device.kernel.TakePresents().back();
+    const Texels sharpened = device.Contents(shown);
+    EXPECT_NE(sharpened, Application::PictureOf(1));
+    device.Finish();
+    EXPECT_EQ(device.Contents(shown), sharpened);
+}
+
 // Whatever fails on the way to the display: the application hears of it where it has lost something.
 TEST_P(DrawnPictures, AreNeverLostInSilence) {
     constexpr host::PictureSettings kSettings[] = {{.antiAliasing = 1}, {.sharpens = 1, .percent = 50}};
