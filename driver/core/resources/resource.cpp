@@ -22,9 +22,12 @@ namespace {
 constexpr uint32_t kWritableByGpu =
     D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_DEPTH_STENCIL | D3D11_DDI_BIND_UNORDERED_ACCESS;
 
-// Other resources may show the same tiles, and wouldn't find the clear.
+// Other resources may show the same tiles, and wouldn't find the clear. Into buffers for draws, the CPU writes without
+// waiting for anything.
 bool MayAwaitClears(const ResourceDesc& desc) {
-    return desc.Binds(kWritableByGpu) && !desc.IsTiled();
+    constexpr uint32_t kInputs =
+        D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER | D3D10_DDI_BIND_CONSTANT_BUFFER;
+    return desc.Binds(kWritableByGpu) && !desc.Binds(kInputs) && !desc.IsTiled();
 }
 
 // Buffers that are often written anew have room for several contents from the start, as far as their last page goes.

@@ -116,7 +116,6 @@ HRESULT DiscardIntoFreshMemory(Device& device, Resource& buffer, std::byte*& pla
 }
 
 HRESULT ReplaceContents(Device& device, Resource& buffer, const void* contents) {
-    PrepareResourceForUse(device, buffer);
     std::byte* place;
     HRESULT hr = DiscardContents(device, buffer, place);
     if (Failed(hr)) {

@@ -27,7 +27,6 @@ void WriteBuffer(Device& device, Resource& buffer, const D3D10_DDI_BOX* part, co
     if (!contents) return ReportError(device, kErrNullArgument, ErrorSite::UpdateConstantBuffer);
     if (left > right || right > size) return ReportError(device, E_INVALIDARG, ErrorSite::UpdateConstantBuffer);
 
-    PrepareResourceForUse(device, buffer);
     const bool addsOnly = copyFlags & D3D11_1DDI_COPY_NO_OVERWRITE;
     const bool replacesAll = right - left == size || copyFlags & D3D11_1DDI_COPY_DISCARD;
     std::byte* place;

@@ -117,6 +117,22 @@ TEST_P(TargetClears, AreOwedAgainHoweverManyBatchesAreRefused) {
     EXPECT_THAT(ReadPicture(device, target, kShape), testing::Each(kRedTexel));
 }
 
+TEST_P(TargetClears, LeaveWhatTheCpuWritesAfterThemThoughTheirBatchIsRefused) {
+    constexpr UINT kSize = 64;
+    const auto buffer =
+        device.Create(host::Buffer{.size = kSize, .bind = D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_VERTEX_BUFFER});
+    const auto read = device.Create(host::Buffer{.size = kSize, .usage = kStaging});
+    Clear(device, {.resource = buffer, .format = DXGI_FORMAT_R32_UINT, .count = kSize / 4}, {7, 0, 0, 0});
+    const Dwords contents(kSize / 4, 9);
+    device.ResourceUpdateSubresourceUP(buffer, 0, nullptr, contents.data(), kSize, kSize, 0);
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+    device.Flush(0, 0);
+    EXPECT_THAT(device.TakeErrors(), testing::ElementsAre(E_OUTOFMEMORY));
+    device.ResourceCopy(read, buffer);
+    device.Finish();
+    EXPECT_EQ(device.Contents(read), contents);
+}
+
 TEST_P(TargetClears, FillBuffers) {
     const auto buffer = device.Create(host::Buffer{.size = 256, .bind = D3D10_DDI_BIND_RENDER_TARGET});
     Clear(device, {.resource = buffer, .format = DXGI_FORMAT_R32_UINT, .first = 8, .count = 40}, {7, 0, 0, 0});
