@@ -20,7 +20,6 @@ constexpr SpaceNeed kStreamOutputNeed{.commands =
 void Use(Device& device, Resource& buffer, uint32_t index, uint32_t startOffset) {
     const GpuAddress filledSize = FilledSizeAddress(device, buffer, true);
     ReferenceAllocation(device, buffer.main, true);
-    buffer.filledSizeValid = true;
     CommandStream& stream = device.commands.stream;
     stream.Write(StreamOutputBuffer{.index = index,
                                     .memoryControl = MemoryControl(device, buffer.main, MemoryUsage::StreamOutput),
@@ -30,6 +29,7 @@ void Use(Device& device, Resource& buffer, uint32_t index, uint32_t startOffset)
                                     .startOffset = startOffset});
     if (startOffset == StreamOutputBuffer::kAppend) return;
 
+    NoteStart(device, *buffer.filledSize, startOffset);
     // Earlier draws may still count there.
     EmitBarrier(device, Barrier::CsStall);
     stream.Write(MiStoreQword{filledSize, startOffset, IsGlobalAddress(device, MemoryUsage::RegisterLoad)});
@@ -45,10 +45,9 @@ void DDI_CALL SoSetTargets(D3D10DDI_HDEVICE hDevice, UINT numTargets, UINT numTo
     for (const D3D10DDI_HRESOURCE handle : buffers) {
         if (Resource* const buffer = ResourceFrom(handle)) PrepareResourceForUse(device, *buffer);
     }
-    if (Failed(BeginGraphicsCall(device, kStreamOutputNeed))) {
-        device.marks.stateDirty |= MaskOf(StateGroup::StreamOutput);  // a lost batch marks only buffers that it had
-        return;
-    }
+    // No draw says again where the buffers start. A batch that is refused now leaves an empty one.
+    const auto begin = [&] { return BeginGraphicsCall(device, kStreamOutputNeed); };
+    if (Failed(begin()) && Failed(begin())) return;
 
     for (uint32_t i = 0; i < buffers.size(); ++i) {
         Resource* const buffer = ResourceFrom(buffers[i]);

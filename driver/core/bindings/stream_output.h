@@ -9,8 +9,8 @@ namespace CORE {
 
 // Where a buffer that can take stream output has this number.
 inline GpuAddress FilledSizeAddress(Device& device, Resource& buffer, bool write) {
-    ReferenceAllocation(device, *buffer.filledSize, write);
-    return AddressOf(*buffer.filledSize);
+    ReferenceAllocation(device, buffer.filledSize->memory, write);
+    return AddressOf(buffer.filledSize->memory);
 }
 
 }  // namespace CORE

@@ -38,9 +38,11 @@ void WriteCounters(Device& device, Uavs views, std::span<const UINT> counts) {
     for (size_t i = 0; i < views.size(); ++i) {
         auto* const view = ViewFrom<UnorderedAccessView>(views[i]);
         if (!view || !view->counter || counts[i] == kKeepHiddenCounter) continue;
-        if (Failed(EnsureSpace(device, {.commands = 2 * kBarrierBytes}))) return;
+        const auto begin = [&] { return EnsureSpace(device, {.commands = 2 * kBarrierBytes}); };
+        if (Failed(begin()) && Failed(begin())) return;  // a batch that is refused now leaves an empty one
+        NoteStart(device, view->counter, counts[i]);
         EmitBarrier(device, Barrier::DataCacheFlush);  // earlier work may still count
-        EmitImmediateWrite(device, view->counter, 0, counts[i]);
+        EmitImmediateWrite(device, view->counter.memory, 0, counts[i]);
     }
 }
 

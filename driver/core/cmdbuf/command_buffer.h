@@ -55,6 +55,7 @@ struct CommandBuffer {
     uint64_t lastSubmittedFence = 0;
     uint32_t submittedBytes = 0;  // of commands, in all batches
     BatchJournal journal;         // of this batch
+    RingPlace countersToSet;      // again, after a refused one
     uint32_t startStateEnd = 0;   // bytes of the stream that every batch begins with
     bool submittedOnce = false;
     uint32_t refusedBatches = 0;

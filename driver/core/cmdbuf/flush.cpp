@@ -5,6 +5,7 @@
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/batch_memory.h"
+#include "driver/core/cmdbuf/gpu_counter.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/cmdbuf/indirect_draws.h"
 #include "driver/core/cmdbuf/start_state.h"
@@ -137,6 +138,7 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
     }
     StartBatch(device);
     if (Failed(hr)) {
+        SetCountersAgain(device);
         device.bindings.DoubtConstants();
         if (commands.isInSeries) commands.seriesRefusal = hr;
     }

@@ -112,7 +112,7 @@ namespace {
 // The GPU divides all that was written. It can't leave out what lies before the vertices, and the CPU has to wait.
 void DrawAutoBehindOffset(Device& device, Resource& source) {
     const uint32_t offset = device.facts.drawAutoOffset, stride = device.facts.drawAutoStride;
-    const uint32_t filled = ReadForDraw(device, *source.filledSize, 0, ErrorSite::Memory);
+    const uint32_t filled = ReadForDraw(device, source.filledSize->memory, 0, ErrorSite::Memory);
     const uint32_t vertices = filled > offset && stride != 0 ? (filled - offset) / stride : 0;
     if (vertices != 0) DrawPrimitive(device, {.vertices = vertices});
 }
@@ -126,7 +126,7 @@ void DDI_CALL DrawAuto(D3D10DDI_HDEVICE hDevice) {
     Resource* const source = ResourceFrom(device.facts.drawAutoSource);
     if (!source) return;
     if (device.facts.drawAutoOffset != 0) return DrawAutoBehindOffset(device, *source);
-    ReadByCommands(device, *source->filledSize);
+    ReadByCommands(device, source->filledSize->memory);
     device.commands.stream.Write(MiLoadRegisterMem{.target = Register::DrawAutoVertices,
                                                    .address = FilledSizeAddress(device, *source, false),
                                                    .global = IsGlobalAddress(device, MemoryUsage::RegisterLoad)});

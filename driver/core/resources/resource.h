@@ -3,11 +3,10 @@
 
 #include "ddi/resource_records.h"
 #include "driver/common/pooled.h"
-#include "driver/core/cmdbuf/batch_journal.h"
+#include "driver/core/cmdbuf/gpu_counter.h"
 #include "driver/core/device/handles.h"
 #include "driver/core/device/state_groups.h"
 #include "driver/core/hardware/records/surface_state.h"
-#include "driver/core/memory/gpu_allocation.h"
 #include "driver/core/resources/formats/format_table.h"
 #include "driver/core/resources/resource_counts.h"
 #include "driver/core/resources/tiles/tile_pool.h"
@@ -209,8 +208,7 @@ struct alignas(16) Resource : Pooled<Resource> {
     std::shared_ptr<TilePool> tilePool;            // of a pool, which has no other memory
     std::unique_ptr<TileMappings> tiles;           // of a tiled resource
     std::unique_ptr<ResourceExtension> extension;  // where the application asked for more
-    std::unique_ptr<GpuAllocation> filledSize;     // how far stream output has filled the buffer
-    bool filledSizeValid = false;
+    std::unique_ptr<GpuCounter> filledSize;        // how far stream output has filled the buffer
     std::optional<Counted> countedAsRestricted;
 
     // All of its own memory.

@@ -192,7 +192,6 @@ HRESULT Fill(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_
     if (desc.IsTiled() || desc.IsTilePool()) return S_OK;  // nothing is mapped yet that could keep contents
     if (!contents) return (desc.bindFlags & kStreamed) == kStreamed ? WriteZeros(device, resource) : S_OK;
     resource.onlyTexel = OnlyTexelOf(desc, contents->pSysMem);
-    resource.filledSizeValid = desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
     const bool isProtected = !desc.IsBuffer() && desc.Has(kResourceMiscProtected);
     const HRESULT hr =
         isProtected ? WriteProtectedContents(device, resource, contents) : WriteContents(device, resource, contents);

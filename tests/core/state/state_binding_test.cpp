@@ -282,9 +282,10 @@ TEST_F(SUITE(StateBinding), SaysWhereStreamOutputBegins) {
     const uint32_t control = MemoryControl(core, MemoryUsage::StreamOutput) << 22;
     const auto command = [&](size_t at) { return Dwords(commands.begin() + at, commands.begin() + at + 8); };
     Resource& first = *ResourceFrom(buffers[0]);
-    EXPECT_THAT(command(0), ElementsAre(0x79180006, 0x80300000 | control, LowHalf(AddressOf(first.main)),
-                                        HighHalf(AddressOf(first.main)), 15, LowHalf(AddressOf(*first.filledSize)),
-                                        HighHalf(AddressOf(*first.filledSize)), 8));
+    EXPECT_THAT(command(0),
+                ElementsAre(0x79180006, 0x80300000 | control, LowHalf(AddressOf(first.main)),
+                            HighHalf(AddressOf(first.main)), 15, LowHalf(AddressOf(first.filledSize->memory)),
+                            HighHalf(AddressOf(first.filledSize->memory)), 8));
     EXPECT_EQ(commands[14] & ~0x400000, 0x10200003);
     EXPECT_THAT(command(19), ElementsAre(0x79180006, 0x20000000 | control, 0, 0, 0, 0, 0, 0));
     EXPECT_THAT(command(27), ElementsAre(0x79180006, 0x40000000 | control, 0, 0, 0, 0, 0, 0));
@@ -292,7 +293,7 @@ TEST_F(SUITE(StateBinding), SaysWhereStreamOutputBegins) {
     EXPECT_EQ(commands[42], kAppendToStream);
 
     device.Finish();
-    EXPECT_EQ(ReadBack(*first.filledSize, 1)[0], 8);
+    EXPECT_EQ(ReadBack(first.filledSize->memory, 1)[0], 8);
     EXPECT_EQ(Written([&] { device.SoSetTargets(0, 4, nullptr, nullptr); }).size(), 4 * 8);
 }
 

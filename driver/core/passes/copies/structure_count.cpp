@@ -17,7 +17,7 @@ void DDI_CALL CopyStructureCount(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hD
     Device& device = DeviceFrom(hDevice);
     if (Failed(SettleMemory(device, *buffer))) return;
     const uint64_t offset = uint64_t{buffer->currentOffset} + dstByteOffset;
-    if (Succeeded(CopyBytes(device, {buffer->main, offset}, {view->counter}, sizeof(uint32_t))))
+    if (Succeeded(CopyBytes(device, {buffer->main, offset}, {view->counter.memory}, sizeof(uint32_t))))
         NoteWritten(device, *buffer);
 }
 

@@ -27,7 +27,6 @@ inline void NoteNewContents(Device& device, Resource& resource) {
 
 // After every write to a resource, so that the pipeline finds its newest contents.
 inline void NoteCpuWrite(Device& device, Resource& resource) {
-    if (resource.desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT)) resource.filledSizeValid = true;
     if (resource.depth) resource.depth->NoteWrittenBeneath();
     NoteNewContents(device, resource);
 }

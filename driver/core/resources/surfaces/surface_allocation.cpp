@@ -218,7 +218,8 @@ HRESULT AllocateUnshared(Device& device, Resource& resource) {
     const ResourceDesc& desc = resource.desc;
     const HRESULT hr = resource.depth ? AllocateDepthAux(device, desc, *resource.depth) : S_OK;
     if (Failed(hr) || !desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT)) return hr;
-    return AllocateBeside(device, FilledSizeCounter(desc), resource.filledSize);
+    resource.filledSize = std::make_unique<GpuCounter>();
+    return AllocateBeside(device, FilledSizeCounter(desc), resource.filledSize->memory);
 }
 
 HRESULT AllocateMapCopy(Device& device, Resource& resource) {

@@ -43,8 +43,8 @@ const SurfaceState& RelocateView(Device& device, View& view, bool write) {
 
 const SurfaceState& RelocateView(Device& device, UnorderedAccessView& view) {
     if (view.counter) {
-        ReferenceAllocation(device, view.counter, true);
-        view.surfaceState.SetAuxiliaryAddress(AddressOf(view.counter));
+        ReferenceAllocation(device, view.counter.memory, true);
+        view.surfaceState.SetAuxiliaryAddress(AddressOf(view.counter.memory));
     }
     return RelocateView(device, view, true);
 }

@@ -147,7 +147,8 @@ HRESULT Complete(Device& device, const D3D11DDIARG_CREATEUNORDEREDACCESSVIEW& ar
     if (!view.cachedResource->desc.IsBuffer()) return S_OK;
     view.isRaw = arguments.Buffer.Flags & D3D11_DDI_BUFFER_UAV_FLAG_RAW;
     if (!(arguments.Buffer.Flags & kCounted)) return S_OK;
-    return CreateInternalAllocation(device, AllocationKind::DataBlob, sizeof kNoElements, view.counter, &kNoElements);
+    return CreateInternalAllocation(device, AllocationKind::DataBlob, sizeof kNoElements, view.counter.memory,
+                                    &kNoElements);
 }
 
 // --- creation ------------------------------------------------------------------------------------------------------

@@ -48,7 +48,7 @@ struct ShaderResourceView : View {
 
 struct UnorderedAccessView : View {
     bool isRaw = false;
-    GpuAllocation counter;  // of append and counter buffers
+    GpuCounter counter;  // of append and counter buffers
 };
 
 template <class ViewType, class Handle>

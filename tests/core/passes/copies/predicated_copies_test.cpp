@@ -36,7 +36,7 @@ TEST_F(SUITE(PredicatedCopies), StructureCountsAmongThem) {
         host::Buffer{.size = 64, .bind = kAccessed, .misc = D3D11_DDI_RESOURCE_MISC_BUFFER_STRUCTURED, .stride = 16});
     const auto handle = device.Create(
         host::UnorderedAccessView{.resource = structures, .count = 4, .flags = D3D11_DDI_BUFFER_UAV_FLAG_COUNTER});
-    GpuAllocation& counter = ViewFrom<UnorderedAccessView>(handle)->counter;
+    GpuAllocation& counter = ViewFrom<UnorderedAccessView>(handle)->counter.memory;
     ASSERT_EQ(LockAllocationForCpu(core, LockFlags::Write, counter), S_OK);
     constexpr uint32_t kCount = 3;
     std::memcpy(counter.cpuAddress, &kCount, sizeof kCount);

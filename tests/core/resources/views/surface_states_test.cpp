@@ -32,8 +32,8 @@ TEST_F(SUITE(ViewBinding), BringsTheHiddenCounterAlong) {
         device.Create(host::UnorderedAccessView{.resource = buffer, .flags = D3D11_DDI_BUFFER_UAV_FLAG_APPEND});
     auto& bound = *ViewFrom<UnorderedAccessView>(view);
     const SurfaceState& state = RelocateView(core, bound);
-    EXPECT_EQ(ValueIn(bound.counter, state.AuxiliaryAddress() - AddressOf(bound.counter)), 0);
-    EXPECT_TRUE(IsInBatch(core, bound.counter));
+    EXPECT_EQ(ValueIn(bound.counter.memory, state.AuxiliaryAddress() - AddressOf(bound.counter.memory)), 0);
+    EXPECT_TRUE(IsInBatch(core, bound.counter.memory));
 }
 
 TEST_F(SUITE(ViewBinding), SetsTheSurfacesOfDepthAndStencil) {

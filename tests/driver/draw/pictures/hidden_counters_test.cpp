@@ -66,6 +66,13 @@ TEST_P(HiddenCounters, SayHowMuchThereIs) {
         list.contents.resize(UpTo(list.contents.size() + 1));
         return static_cast<UINT>(list.contents.size());
     };
+    // What the application has said holds for what comes next, though the batch that was told so is refused.
+    const auto flush = [&] {
+        if (UpTo(2)) adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+        device.Flush(0, 0);
+        adapter.kernel.CancelFailures();
+        device.TakeErrors();
+    };
     const auto counted = device.Create(host::Buffer{.size = 16}),
                read = device.Create(host::Buffer{.size = 16, .usage = kStaging});
     for (int step = 0; step < 50; ++step) {
@@ -79,7 +86,7 @@ TEST_P(HiddenCounters, SayHowMuchThereIs) {
             constexpr UINT kNotUpdated[] = {9, 9, 9};
             device.SetRenderTargets(&drawing.view, 1, 7, {}, views, initial, 1, 3, 1, 3);
             device.SetRenderTargets(&drawing.view, 1, 7, {}, views, kNotUpdated, 1, 3, 2, 1);
-            if (UpTo(3) == 0) device.Flush(0, 0);
+            if (UpTo(3) == 0) flush();
             device.Draw(6, 0);
             for (uint32_t i = 0; i < 64; ++i) (i % 4 ? to : from).contents.push_back(i);
             device.SetRenderTargets(&drawing.view, 1, 7, {}, nullptr, nullptr, 0, 0, 0, 8);
@@ -87,6 +94,7 @@ TEST_P(HiddenCounters, SayHowMuchThereIs) {
             const D3D11DDI_HUNORDEREDACCESSVIEW views[6] = {from.view, {}, {}, {}, {}, to.view}, none[6] = {};
             const UINT initial[] = {counts[0], 1, 2, 3, 4, counts[1]};
             device.CsSetUnorderedAccessViews(0, 6, views, initial);
+            if (UpTo(3) == 0) flush();
             if (from.contents.size() >= kMoved) {
                 device.Dispatch(1, 1, 1);
                 for (UINT i = 0; i < kMoved; ++i) {

@@ -305,4 +305,30 @@ TEST_P(StreamedVertices, FindBuffersThatWereBoundAsABatchWasRefused) {
     EXPECT_EQ(device.Contents(writtenAgain), vertices);
 }
 
+// Whether the batch is in the way of the call, or is refused later.
+TEST_P(StreamedVertices, BeginWhereARefusedBatchWasToldTo) {
+    host::StreamOutputShader shader{.declaration = {{0, 0, 0, 1}}, .strides = {4}};
+    shader.geometry.outputs = ShaderFromText(kNumbered).outputs;
+    device.VsSetShader(device.Create(ShaderFromText(kNumbered)));
+    device.GsSetShader(device.Create(shader));
+    device.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_POINTLIST);
+    for (const bool flushes : {false, true}) {
+        const auto output = CreateBuffer(device, std::vector<uint32_t>(6, 7), D3D10_DDI_BIND_STREAM_OUTPUT);
+        const auto begin = [&](UINT offset) { device.SoSetTargets(1, 3, &output, &offset); };
+        begin(8);
+        device.Draw(1, 0);
+        device.Finish();
+        do {
+            adapter.kernel.CancelFailures();
+            for (size_t calls = 1 + UpTo(2); calls > 0; --calls) begin(12);
+            adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+            begin(4);
+            if (flushes) device.Flush(0, 0);
+        } while (device.TakeErrors().empty());
+        device.Draw(2, 0);
+        device.Finish();
+        EXPECT_EQ(device.Contents(output), (std::vector<uint32_t>{7, 0, 100, 7, 7, 7}));
+    }
+}
+
 }  // namespace
