@@ -8,7 +8,7 @@
 
 namespace host {
 
-// The row of the kernel at a GPU address. Null for an application's kernel: only real hardware runs those.
+// The row of the kernel at a GPU address. Null for an application's kernel, which the shader cores run.
 template <class Row, size_t kCount>
 const Row* FindKernel(const GpuContext& gpu, uint64_t address, const Row (&rows)[kCount]) {
     constexpr uint32_t kBuiltIn = 0x4B000000, kBuiltInMask = 0xFF000000;

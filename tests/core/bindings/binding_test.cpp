@@ -131,7 +131,7 @@ public:
         int round = 0;
         do {
             ASSERT_LT(round++, 4) << "the same state is wanted again and again";
-            for (uint32_t i = 0; i < std::bit_width(kBound); ++i)
+            for (uint32_t i = 0; i < static_cast<uint32_t>(std::bit_width(kBound)); ++i)
                 if (core.marks.stateDirty & kBound & MaskOf(StateGroup(i))) core.live.Send(core, StateGroup(i));
             ASSERT_EQ(PrepareBindings(core, kAllGraphicsStages), S_OK);
             SpaceNeed need;
