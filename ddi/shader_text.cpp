@@ -17,6 +17,13 @@ bool IsDigit(char c) {
     return c >= '0' && c <= '9';
 }
 
+// Whatever decimal sign the application's language has; `strtof` would want that. Says where it ends.
+template <class Fraction>
+const char* ReadFraction(const std::string& text, Fraction& value) {
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    return error == std::errc() ? end : text.data();
+}
+
 }  // namespace
 
 void ShaderText::Fail(const std::string& what) const {
@@ -97,18 +104,22 @@ uint32_t ShaderText::TakeLiteral() {
     const std::string literal = TakeLiteralText();
     const bool isHexadecimal = literal.find('x') != std::string::npos;
     const bool isFloat = !isHexadecimal && literal.find_first_of(".en") != std::string::npos;  // 1.0, 1e3, nan, inf
+    if (isFloat) {
+        float value = 0;
+        if (*ReadFraction(literal, value) != '\0') Fail("'" + literal + "' is no number");
+        return std::bit_cast<uint32_t>(value);
+    }
     char* end = nullptr;
-    const uint32_t bits = isFloat ? std::bit_cast<uint32_t>(std::strtof(literal.c_str(), &end))
-                                  : static_cast<uint32_t>(std::strtoll(literal.c_str(), &end, 0));
+    const auto bits = static_cast<uint32_t>(std::strtoll(literal.c_str(), &end, 0));
     if (*end != '\0') Fail("'" + literal + "' is no number");
     return bits;
 }
 
 double ShaderText::TakeDouble() {
     const std::string literal = TakeLiteralText();
-    char* end = nullptr;
-    const double value = std::strtod(literal.c_str(), &end);
-    if (*end != '\0' && std::string_view(end) != "l") Fail("'" + literal + "' is no number");
+    double value = 0;
+    const std::string_view end = ReadFraction(literal, value);
+    if (!end.empty() && end != "l") Fail("'" + literal + "' is no number");
     return value;
 }
 

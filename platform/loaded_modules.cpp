@@ -2,10 +2,10 @@
 
 #include "platform/library_copies.h"
 #include "platform/process.h"
+#include "platform/same_name.h"
 
 #include <dlfcn.h>
 #include <link.h>
-#include <strings.h>
 
 #include <algorithm>
 #include <string>
@@ -32,9 +32,8 @@ std::vector<std::filesystem::path> LoadedModules() {
 }
 
 bool IsModuleLoaded(std::string_view fileName) {
-    const std::string wanted(fileName);
     return std::ranges::any_of(LoadedModules(), [&](const std::filesystem::path& module) {
-        return strcasecmp(module.filename().c_str(), wanted.c_str()) == 0;
+        return IsSameName(module.filename().native(), fileName);
     });
 }
 

@@ -1,7 +1,6 @@
 #include "platform/played/registry.h"
 #include "platform/registry_watch.h"
-
-#include <strings.h>
+#include "platform/same_name.h"
 
 #include <algorithm>
 #include <array>
@@ -12,16 +11,8 @@
 namespace platform {
 namespace {
 
-struct IgnoringCase {
-    using is_transparent = void;
-    bool operator()(std::string_view a, std::string_view b) const {
-        const int order = strncasecmp(a.data(), b.data(), std::min(a.size(), b.size()));
-        return order != 0 ? order < 0 : a.size() < b.size();
-    }
-};
-
 template <class Value>
-using ByName = std::map<std::string, Value, IgnoringCase>;
+using ByName = std::map<std::string, Value, NameOrder>;
 
 }  // namespace
 

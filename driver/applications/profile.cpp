@@ -1,8 +1,8 @@
 #include "driver/applications/profile.h"
 
-#include "driver/applications/same_name.h"
 #include "kernel_driver/products.h"
 #include "platform/process.h"
+#include "platform/same_name.h"
 
 #include <algorithm>
 #include <string>
@@ -112,13 +112,14 @@ constexpr std::u16string_view kStoreApps[] = {
 }  // namespace
 
 App AppNamed(std::string_view name, uint32_t product) {
-    const auto row = std::ranges::find_if(
-        kApps, [&](const AppRow& app) { return IsSameName(app.executable, name) && app.products.Has(product); });
+    const auto row = std::ranges::find_if(kApps, [&](const AppRow& app) {
+        return platform::IsSameName(app.executable, name) && app.products.Has(product);
+    });
     return row == std::end(kApps) ? App::None : row->app;
 }
 
 bool IsPresentedEvenly(std::string_view name) {
     constexpr std::string_view kPlayerTool = "CorvaplayQor";
     const std::u16string id = platform::ApplicationUserModelId();
-    return IsSameName(name, kPlayerTool) || (!id.empty() && std::ranges::count(kStoreApps, id) != 0);
+    return platform::IsSameName(name, kPlayerTool) || (!id.empty() && std::ranges::count(kStoreApps, id) != 0);
 }

@@ -1,6 +1,6 @@
 #include "driver/applications/stage_settings.h"
 
-#include "driver/applications/same_name.h"
+#include "platform/same_name.h"
 
 namespace {
 
@@ -21,7 +21,7 @@ constexpr BuiltInRow kBuiltIn[] = {
 StageSettings BuiltInStageSettings(std::string_view application) {
     StageSettings settings;
     for (const auto& [name, shader] : kBuiltIn)
-        if (IsSameName(name, application)) settings.ofShaders.push_back(shader);
+        if (platform::IsSameName(name, application)) settings.ofShaders.push_back(shader);
     if (!settings.ofShaders.empty()) settings.ofStages.fill(StageSettings::kOnlyOfShaders);
     return settings;
 }

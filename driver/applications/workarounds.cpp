@@ -1,8 +1,8 @@
 #include "driver/applications/workarounds.h"
 
-#include "driver/applications/same_name.h"
 #include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/products.h"
+#include "platform/same_name.h"
 
 #include <algorithm>
 #include <array>
@@ -110,7 +110,7 @@ void SetWorkarounds(AdapterInfo& info, std::string_view application) {
     if (application.empty()) return;  // as the unused places of a row are
     const uint32_t product = ProductOf(info);
     for (const WorkaroundRow& row : kWorkarounds) {
-        const auto isMeant = [&](std::string_view name) { return IsSameName(name, application); };
+        const auto isMeant = [&](std::string_view name) { return platform::IsSameName(name, application); };
         if (row.products.Has(product) && std::ranges::any_of(row.applications, isMeant)) info.Set(row.flag);
     }
 }

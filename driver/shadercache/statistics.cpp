@@ -4,12 +4,20 @@
 #include "platform/process.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace ShaderCache {
 namespace {
 
 constexpr char16_t kFolder[] = u"C:\\Kalvo\\tovx\\ShaderCacheStats";
 constexpr char16_t kParentFolder[] = u"C:\\Kalvo\\tovx";
+
+// With a point in whatever language the application has chosen: a comma begins the next column.
+std::string Fixed(float value) {
+    std::array<char, 64> text;
+    const auto [end, error] = std::to_chars(text.begin(), text.end(), value, std::chars_format::fixed, 6);
+    return {text.begin(), end};
+}
 
 template <class Values, class Projection>
 std::string List(const Values& values, Projection projection) {
@@ -102,7 +110,7 @@ std::string CacheCounters::ToText() const {
     const auto same = [](uint32_t value) { return value; };
     const std::pair<const char*, std::string> rows[] = {
         {"FindImplRequestCount", text(finds.count)},
-        {"FindImplTotalProcessing_ms", text(finds.milliseconds)},
+        {"FindImplTotalProcessing_ms", Fixed(finds.milliseconds)},
         {"FindImplMinProcessingTime_us", text(finds.minimum)},
         {"FindImplMaxProcessingTime_us", text(finds.maximum)},
         {"FindImplAvgProcessing_us", text(finds.Average())},
@@ -111,14 +119,14 @@ std::string CacheCounters::ToText() const {
         {"StoreImplRequestCount", text(stores.count)},
         {"StoreImplSuccessfullStoreCount", text(stored)},
         {"StoreImplUnsuccessfullStoreCount", text(notStored)},
-        {"StoreImplTotalProcessing_ms", text(stores.milliseconds)},
+        {"StoreImplTotalProcessing_ms", Fixed(stores.milliseconds)},
         {"StoreImplMinProcessingTime_us", text(stores.minimum)},
         {"StoreImplMaxProcessingTime_us", text(stores.maximum)},
         {"StoreImplAvgProcessing_us", text(stores.Average())},
         {"Stage1EvictionRequestCount", text(evictions.count)},
         {"Stage1EvictMaxProcessingTime_us", text(evictions.maximum)},
         {"Stage1EvictionAvgProcessing_us", text(evictions.Average())},
-        {"Stage1EvictionTotalProcessing_ms", text(evictions.milliseconds)},
+        {"Stage1EvictionTotalProcessing_ms", Fixed(evictions.milliseconds)},
         {"TotalCacheSize_uncompressed", text(uncompressedSize)},
         {"NumShaderBlobsInCache", text(blobs)},
         {"AllocatorCacheSize_compressed", text(allocatedSize)},
