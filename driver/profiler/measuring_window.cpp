@@ -66,13 +66,13 @@ void MeasuringWindow::Calibrate() {
     uint64_t ticks = 0;
     const Timestamp::State state = Read(time_, ticks);
     if (state == Timestamp::State::Pending) return;
-    const auto ms = static_cast<uint32_t>(static_cast<float>(ticks) * msPerTick_);
+    const auto ms = static_cast<uint64_t>(static_cast<float>(ticks) * msPerTick_);
     if (ms == 0) {
         framesToWait_ = lastWait_ = std::max(2 * lastWait_, 1u);
         return GiveUp();
     }
     lastWait_ = 0;
-    samplePeriod_ = callsOfFirstFrame_ / (kSamplesPerMs * ms) + 1;
+    samplePeriod_ = static_cast<uint32_t>(callsOfFirstFrame_ / (kSamplesPerMs * ms)) + 1;
     frame_ = 0;
     time_.Start();
     phase_ = Phase::Running;

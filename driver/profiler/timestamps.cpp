@@ -41,6 +41,7 @@ Timestamp::State Stopwatch::Read(uint64_t& ticks) const {
     uint64_t begin = 0, end = 0;
     for (const auto& [timestamp, value] : {std::pair(&end_, &end), std::pair(&begin_, &begin)})
         if (const auto state = (*timestamp)->Read(*value); state != Timestamp::State::Written) return state;
+    if (end < begin) return Timestamp::State::Lost;
     ticks = end - begin;
     return Timestamp::State::Written;
 }

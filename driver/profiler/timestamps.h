@@ -16,7 +16,7 @@ class TimestampPool;
 // Made by the device.
 class Timestamp {
 public:
-    enum class State { Pending, Written, Lost };  // lost: its batch never ran
+    enum class State { Pending, Written, Lost };  // lost: its batch never ran, or the GPU's clock began again
 
     virtual ~Timestamp() = default;
     virtual void Issue() = 0;  // the GPU writes it when it comes to this point of the commands

@@ -115,6 +115,19 @@ TEST_F(Tuning, AnApplicationThatTakesNoTimeIsHardlyLookedAt) {
     EXPECT_LE(application.reportedCalls / shader.calls, 10u) << "frames: ever fewer, and one for the turn";
 }
 
+// The GPU's clock goes on while the machine sleeps, and may begin again afterwards.
+TEST_F(Tuning, AFrameMayTakeDaysOrEndBeforeItBegan) {
+    constexpr uint64_t kDays = PlayedDevice::kTicksPerMs << 29;
+    for (const uint64_t ticks : {kDays, -kDays}) {
+        PlayedShader shader(1, {10, 10, 10}, k16Lanes);
+        PlayedApplication application(device, PixelWidths());
+        application.otherTicks = ticks;
+        application.Add(shader);
+        application.Frames(10);
+        EXPECT_EQ(shader.info.width.running, k16Lanes);
+    }
+}
+
 TEST_F(Tuning, FrameTimesAreKnownFromThenOn) {
     Profiler::Settings settings{.timestampFrequency = 1000 * PlayedDevice::kTicksPerMs,
                                 .frameTimes = Profiler::Settings::FrameTimes::Kept};
@@ -149,7 +162,10 @@ TEST_F(Tuning, RandomApplicationsGetFasterOrStayAsTheyWere) {
         application.Bind(shader);
         for (uint32_t turn = 0; turn < 4; ++turn) {
             device.compilingWidth = turn == 0 && chance(0.5) ? random() % kModes : kNoMode;
-            for (uint32_t frame = 0; frame < kTurn; ++frame) application.Frame(chance(0.02));
+            for (uint32_t frame = 0; frame < kTurn; ++frame) {
+                if (chance(0.005)) device.now = 0;
+                application.Frame(chance(0.02));
+            }
         }
         while (shader.info.width.record->experiment) application.Frame();
 
