@@ -52,29 +52,38 @@ std::shared_ptr<const StoredShader> ShaderCacheFileBacked::ReadShader(const Chan
     return nullptr;
 }
 
-void ShaderCacheFileBacked::Adopt(const FileRegions::Changes& changes) {
+void ShaderCacheFileBacked::Forget(const KnownRegion& region) {
+    policy_->Forget(region.Place());
+    const auto entry = entries_.find(region.header.key);
+    if (entry != entries_.end() && entry->second.region == region.Place()) Forget(entry);
+}
+
+void ShaderCacheFileBacked::Take(const ChangedRegion& region, std::shared_ptr<const StoredShader> shader) {
+    if (region.IsFree()) return policy_->AddFreeRegion(region.Place());
+    // Of two entries with one key the later one counts, and both before one that the file hadn't taken.
+    const Key key = region.header.key;
+    if (const auto earlier = entries_.find(key); earlier != entries_.end()) Evict(earlier);
+    policy_->AddEntry(key, region.Place(), region.header.lastUse);
+    if (shader) Remember(key, {region.Place(), std::move(shader)});
+}
+
+// Without heap for all of it, none counts as known.
+void ShaderCacheFileBacked::Adopt(const FileRegions::Changes& changes) try {
     std::vector<std::shared_ptr<const StoredShader>> shaders;
     shaders.reserve(changes.found.size());
     for (const ChangedRegion& region : changes.found) shaders.push_back(region.IsFree() ? nullptr : ReadShader(region));
 
     const std::scoped_lock lock(mapMutex_);
-    for (const KnownRegion& region : changes.gone) {
-        policy_->Forget(region.Place());
-        const auto entry = entries_.find(region.header.key);
-        if (entry != entries_.end() && entry->second.region == region.Place()) Forget(entry);
+    for (const KnownRegion& region : changes.gone) Forget(region);
+    for (size_t i = 0; i < changes.found.size(); ++i) Take(changes.found[i], std::move(shaders[i]));
+} catch (...) {
+    const std::scoped_lock lock(mapMutex_);
+    for (const KnownRegion& region : changes.gone) Forget(region);
+    for (const KnownRegion& region : changes.found) {
+        Forget(region);
+        regions_->Forget(region.offset);
     }
-    for (size_t i = 0; i < changes.found.size(); ++i) {
-        const ChangedRegion& region = changes.found[i];
-        if (region.IsFree()) {
-            policy_->AddFreeRegion(region.Place());
-            continue;
-        }
-        // Of two entries with one key the later one counts, and both before one that the file hadn't taken.
-        const Key key = region.header.key;
-        if (const auto earlier = entries_.find(key); earlier != entries_.end()) Evict(earlier);
-        policy_->AddEntry(key, region.Place(), region.header.lastUse);
-        if (shaders[i]) Remember(key, {region.Place(), shaders[i]});
-    }
+    throw;
 }
 
 void ShaderCacheFileBacked::LoadCacheFile(const std::u16string& path) {

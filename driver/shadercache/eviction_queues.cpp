@@ -6,7 +6,13 @@
 namespace ShaderCache {
 
 void LRUEvictionQueue::Insert(const EvictionEntry& entry) {
-    byOffset_[entry.region.offset] = entries_.insert(entry);  // behind those with the same stamp
+    const auto place = entries_.insert(entry);  // behind those with the same stamp
+    try {
+        byOffset_[entry.region.offset] = place;
+    } catch (...) {
+        entries_.erase(place);
+        throw;
+    }
 }
 
 EvictionEntry LRUEvictionQueue::Take(Entries::iterator entry) {

@@ -164,7 +164,7 @@ void ShaderCacheFileBacked::BringUpToDate(const Key& key, const std::shared_ptr<
 // Where the file takes a new shader; nowhere when it is full.
 FileRegion ShaderCacheFileBacked::FindPlace(const Key& key, const StoredShader& shader, uint32_t& lastUse) {
     constexpr uint64_t kHeaders = sizeof(ShaderHeader) + sizeof(CompressedRecord);
-    const uint64_t end = file_->GetSize();
+    const uint64_t end = regions_->End();
     const uint64_t most = settings_.maximumCacheSize;
     const auto budget = static_cast<uint32_t>(end + kHeaders < most ? most - end - kHeaders : 0);
     uint32_t size = shader.payload.GetSize();
@@ -189,7 +189,7 @@ FileRegion ShaderCacheFileBacked::FindPlace(const Key& key, const StoredShader& 
 // free region.
 void ShaderCacheFileBacked::WriteEntry(const Key& key, const StoredShader& shader, const FileRegion& region,
                                        uint32_t lastUse) {
-    const bool isAppended = region.offset == file_->GetSize();
+    const bool isAppended = region.offset == regions_->End();
     try {
         if (!isAppended) regions_->MarkFree(region.offset);
         file_->Write(region.offset + sizeof(ShaderHeader), shader.RecordFor(region).Bytes());
@@ -199,6 +199,7 @@ void ShaderCacheFileBacked::WriteEntry(const Key& key, const StoredShader& shade
     } catch (const std::exception&) {
         file_->ForgetState();
         if (isAppended) {
+            regions_->Forget(region.offset);
             file_->SetSize(region.offset);
             file_->RememberState();  // a full disk has changed nothing
         } else {
@@ -226,8 +227,9 @@ bool ShaderCacheFileBacked::Remember(const Key& key, const LoadedEntry& entry) {
 }
 
 void ShaderCacheFileBacked::Evict(EntryMap::iterator entry) {
-    policy_->MarkForEviction(entry->second.region);
+    const FileRegion region = entry->second.region;
     Forget(entry);
+    policy_->MarkForEviction(region);
 }
 
 void ShaderCacheFileBacked::Forget(EntryMap::iterator entry) {

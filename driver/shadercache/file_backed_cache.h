@@ -62,6 +62,8 @@ private:
 
     bool Knows(const Key& key);
     // The map's lock is held for these.
+    void Take(const ChangedRegion& region, std::shared_ptr<const StoredShader> shader);
+    void Forget(const KnownRegion& region);
     bool Remember(const Key& key, const LoadedEntry& entry);
     void Evict(EntryMap::iterator entry);   // its place is free from now on
     void Forget(EntryMap::iterator entry);  // its place is somebody else's

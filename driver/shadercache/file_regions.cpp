@@ -108,9 +108,13 @@ std::vector<KnownRegion>::const_iterator FileRegions::Find(uint64_t offset) cons
     return std::ranges::lower_bound(regions_, offset, {}, &KnownRegion::offset);
 }
 
+void FileRegions::Forget(uint64_t offset) {
+    if (const auto place = Find(offset); Knows(place, offset)) regions_.erase(place);
+}
+
 void FileRegions::Remember(uint64_t offset, const ShaderHeader& header) {
     const auto place = regions_.begin() + (Find(offset) - regions_.cbegin());
-    if (place != regions_.end() && place->offset == offset) {
+    if (Knows(place, offset)) {
         place->header = header;
     } else {
         regions_.insert(place, {offset, header});

@@ -42,6 +42,10 @@ public:
     Changes Refresh(uint64_t fileSize);
 
     const ShaderHeader& HeaderAt(uint64_t offset) const { return Find(offset)->header; }
+    uint64_t End() const { return regions_.empty() ? sizeof(CacheFileHeader) : regions_.back().Place().End(); }
+
+    // For whoever couldn't take a region over: the next look finds it again.
+    void Forget(uint64_t offset);
 
     // These write to the file.
     void WriteHeader(uint64_t offset, const ShaderHeader& header);
@@ -49,6 +53,9 @@ public:
     void MarkUsed(uint64_t offset, uint32_t lastUse);
 
 private:
+    bool Knows(std::vector<KnownRegion>::const_iterator place, uint64_t offset) const {
+        return place != regions_.cend() && place->offset == offset;
+    }
     std::vector<KnownRegion>::const_iterator Find(uint64_t offset) const;
     void Remember(uint64_t offset, const ShaderHeader& header);
 
