@@ -59,32 +59,31 @@ private:
 // nothing wrong, and gets its picture as it is.
 class OwnErrors {
 public:
-    // Whoever makes the calls may want to see the last one at once.
-    explicit OwnErrors(HRESULT* last = nullptr) : outer_(current_), last_(last) { current_ = this; }
-    ~OwnErrors() { current_ = outer_; }
+    // Whoever makes the calls may want to see each at once.
+    explicit OwnErrors(HRESULT* seen = nullptr) : outer_(current_), seen_(seen) { current_ = this; }
+    ~OwnErrors() {
+        current_ = outer_;
+        if (outer_ && HaveCome()) outer_->last_ = Last();
+    }
     OwnErrors(const OwnErrors&) = delete;
 
-    bool HaveCome() const { return haveCome_; }
+    static OwnErrors* OfThread() { return current_; }
 
-    // For whoever hears of an error on its way to the runtime. Everybody must know of a lost device.
-    static bool Keep(HRESULT hr) {
-        if (!current_) return false;
-        current_->haveCome_ = true;
-        if (current_->last_) *current_->last_ = hr;
-        if (hr == D3DDDIERR_DEVICEREMOVED) return false;
-        lastKept_ = hr;
-        return true;
+    bool HaveCome() const { return Failed(last_); }
+    HRESULT Last() const { return last_; }
+
+    // For whoever hears of an error on its way to the runtime. False for a lost device, of which everybody must know.
+    bool Keep(HRESULT hr) {
+        last_ = hr;
+        if (seen_) *seen_ = hr;
+        return hr != D3DDDIERR_DEVICEREMOVED;
     }
-
-    // For whoever finds that it was more than an effect's.
-    static HRESULT TakeLast() { return std::exchange(lastKept_, S_OK); }
 
 private:
     static thread_local OwnErrors* current_;
-    static thread_local HRESULT lastKept_;
     OwnErrors* const outer_;
-    HRESULT* const last_;
-    bool haveCome_ = false;
+    HRESULT* const seen_;
+    std::atomic<HRESULT> last_ = S_OK;  // queued calls fail on another thread
 };
 
 struct Device : NextLayer {
@@ -102,8 +101,7 @@ struct Device : NextLayer {
         ResourceIsStagingBusy({});
     }
 
-    // On any thread.
-    std::atomic<bool> haveErrorsCome = false;
+    OwnErrors* errors = nullptr;  // of the effect that works
 };
 
 }  // namespace postfx

@@ -5,14 +5,13 @@
 namespace postfx {
 
 thread_local OwnErrors* OwnErrors::current_ = nullptr;
-thread_local HRESULT OwnErrors::lastKept_ = S_OK;
 
 template <class Handle, class Creator>
 Handle Objects::Make(SIZE_T bytes, Creator create, void (*destroy)(const Device&, void*)) {
     if (!areComplete_) return {};
     objects_.reserve(objects_.size() + 1);
     const Handle handle{memory_.allocate(bytes, alignof(std::max_align_t))};
-    const OwnErrors errors;
+    OwnErrors errors;
     create(handle);
     areComplete_ = !errors.HaveCome();
     if (!areComplete_) return {};

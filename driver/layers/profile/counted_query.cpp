@@ -50,13 +50,10 @@ D3D10DDI_HQUERY CountedQuery::End() {
 
 HRESULT CountedQuery::TakeFirst(UINT flags) {
     std::array<uint64_t, 11> counts{};
-    HRESULT hr = S_OK;
     device_.CatchUp();
-    {
-        const OwnErrors errors(&hr);
-        device_.QueryGetData(parts_.front(), counts.data(), sizeof counts, flags);
-    }
-    if (Failed(hr)) return hr;
+    OwnErrors errors;
+    device_.QueryGetData(parts_.front(), counts.data(), sizeof counts, flags);
+    if (errors.HaveCome()) return errors.Last();
     for (size_t i = 0; i < counts.size(); ++i) counts_[i] += counts[i];
     const bool isFirstToHold = IsPredicate() && counts[0] != 0 && !holding_.pDrvPrivate;
     if (isFirstToHold)

@@ -1,7 +1,7 @@
 #include "driver/layers/profile/effects.h"
 
 #include "driver/adapter/adapter.h"
-#include "driver/layers/base/queue_thread.h"
+#include "driver/common/exceptions.h"
 #include "driver/layers/profile/profile_device.h"
 #include "driver/postfx/display/display_processing.h"
 #include "driver/postfx/passes/anti_aliasing.h"
@@ -121,13 +121,12 @@ DeviceEffects::Turn::Turn(DeviceEffects& effects) : predicateOff_(effects.device
     const uint32_t refused = effects.RefusedBatches();
     if (refused != effects.refusedBefore_) effects.ForEach(&postfx::Effect::HearOfFailure);
     effects.refusedBefore_ = refused;
-    OwnErrors::TakeLast();
     effects.haveTurn_ = true;
 }
 
 DeviceEffects::Turn::~Turn() {
     effects_.haveTurn_ = false;
-    effects_.ReportLoss();
+    if (const HRESULT hr = std::exchange(effects_.loss_, S_OK); Failed(hr)) effects_.device_.Report(hr);
     effects_.SendApplicationState();
     effects_.ForEachOpenQuery(&CountedQuery::Resume);
 }
@@ -154,42 +153,29 @@ uint32_t DeviceEffects::RefusedBatches() const {
     return device_.core.refusedBatches(device_.hDevice);
 }
 
-// The batch that an effect found full may have held all that the application has drawn.
-void DeviceEffects::ReportLoss() const {
-    const HRESULT hr = OwnErrors::TakeLast();
-    if (Failed(hr) && RefusedBatches() != refusedBefore_) device_.Report(hr);
-}
-
-// While an effect works, the queue has no calls but its own. Once it has caught up, it finds what failed there.
-bool DeviceEffects::HearOf(HRESULT hr) {
-    next_.haveErrorsCome = true;
-    if (!isQueueThread || !atWork_ || hr == D3DDDIERR_DEVICEREMOVED) return !OwnErrors::Keep(hr);
-    queuedError_ = hr;
-    return false;
-}
-
 D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
     if (entry.isOff || isCounted_) return showing.surface;
-    const OwnErrors errors;
-    next_.haveErrorsCome = false;
+    OwnErrors errors;
     const uint32_t refusedBefore = RefusedBatches();
     device_.core.setSeries(device_.hDevice, true);
+    next_.errors = &errors;
     atWork_ = entry.effect.get();
-    D3D10DDI_HRESOURCE shown;
+    D3D10DDI_HRESOURCE shown{};
     try {
         shown = entry.effect->Run(showing);
     } catch (...) {
-        shown = showing.surface;  // only here: GCC 12 loses what it held before the call
-        entry.isOff = true;
+        errors.Keep(ResultOfException());
     }
     next_.CatchUp();
-    if (const HRESULT hr = std::exchange(queuedError_, S_OK); Failed(hr)) OwnErrors::Keep(hr);
-    device_.core.setSeries(device_.hDevice, false);
     atWork_ = nullptr;
-    entry.isOff |= errors.HaveCome() && RefusedBatches() == refusedBefore;
-    if (!next_.haveErrorsCome) return shown;
-    entry.effect->HearOfFailure();
+    next_.errors = nullptr;
+    device_.core.setSeries(device_.hDevice, false);
+    if (!errors.HaveCome()) return shown;
+
+    ForEach(&postfx::Effect::HearOfFailure);
     EndShowing(false);
+    entry.isOff = RefusedBatches() == refusedBefore;
+    if (!entry.isOff) loss_ = errors.Last();
     return showing.surface;
 }
 

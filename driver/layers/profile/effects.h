@@ -67,8 +67,8 @@ public:
     void EndShowing(bool isFlipped);
     void EndPresent(bool isFlipped);
 
-    // Of an error on its way to the runtime, on any thread. False for an effect's own, which ends there.
-    bool HearOf(HRESULT hr);
+    // Null unless an effect works. The queue has no other calls then.
+    postfx::OwnErrors* ErrorsOfRun() const { return next_.errors; }
 
     bool HaveTurn() const { return haveTurn_; }
     template <uint32_t slot>
@@ -107,7 +107,6 @@ private:
     void ForEach(auto work);
     D3D10DDI_HRESOURCE Run(Entry& entry, const postfx::Showing& showing);
     uint32_t RefusedBatches() const;
-    void ReportLoss() const;
     void ForEachOpenQuery(auto work);
     bool PauseQueries();
     bool AddSamples(D3D11DDIARG_CREATERESOURCE& creation) const;
@@ -122,7 +121,7 @@ private:
     bool isCounted_ = false;      // by the application's queries: no effect works then
     uint32_t refusedBefore_ = 0;  // batches, when the last turn began
     postfx::Effect* atWork_ = nullptr;
-    HRESULT queuedError_ = S_OK;  // of its calls
+    HRESULT loss_ = S_OK;  // of a batch that an effect found full: it may have held all that the application has drawn
     bool expectsVideos_ = false;
 
     UINT leastSamples_ = 1;  // of multisampled resources

@@ -1,6 +1,7 @@
 #include "driver/layers/profile/profile_device.h"
 
 #include "driver/core/core_interface.h"
+#include "driver/layers/base/queue_thread.h"
 #include "driver/layers/profile/library/device_part.h"
 #include "driver/layers/profile/library/hooks.h"
 #include "driver/layers/profile/wrappers/effects.h"
@@ -32,7 +33,8 @@ void ProfileDevice::Close() {
 }
 
 bool ProfileDevice::HearOf(HRESULT hr) const {
-    if (effects ? !effects->HearOf(hr) : postfx::OwnErrors::Keep(hr)) return false;
+    postfx::OwnErrors* const own = effects && isQueueThread ? effects->ErrorsOfRun() : postfx::OwnErrors::OfThread();
+    if (own && own->Keep(hr)) return false;
     const LibraryHook hook = profileHooks.coreLayer[0];
     if (hook && profile.Has(Feature::ProfileLibrary)) hook(hDevice.pDrvPrivate, hr);
     return true;

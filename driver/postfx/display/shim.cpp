@@ -132,7 +132,7 @@ D3D10DDI_HRESOURCE ShimEffect::Run(const Showing& showing) {
     ofLibrary_.version = kShimVersion;
     ofLibrary_.lastError = S_OK;
     ofLibrary_.isWorking = true;
-    const OwnErrors errors(&ofLibrary_.lastError);
+    OwnErrors errors(&ofLibrary_.lastError);
     ShimPresent present{&ofLibrary_, shimmed->seen.format, shimmed->seen.isProtected, shimmed->seen.displaySource};
     const bool isDone = user_.Functions().pfnPresentNotification(&present) == 0;
     ofLibrary_.isWorking = false;
@@ -149,7 +149,7 @@ D3D10DDI_HRESOURCE ShimEffect::Run(const Showing& showing) {
 
 void ShimEffect::ChangeDisplayMode() {
     NoteSettings();
-    const OwnErrors errors(&ofLibrary_.lastError);
+    OwnErrors errors(&ofLibrary_.lastError);
     user_.Functions().pfnDestroyIntermediateResources(&ofLibrary_);
     ShimCreation creation{&ofLibrary_};
     ofLibrary_.isReady = user_.Functions().pfnCreateNotification(&creation) == 0;

@@ -36,7 +36,7 @@ void Sharpening::Process(SharpenedSurface& surface) {
         device_.CsSetShaderResources(0, 1, &surface.slices[slice].read);
         device_.Dispatch(groups(surface.width), groups(surface.height), 1);
         device_.CatchUp();
-        if (device_.haveErrorsCome) return;  // there may be nothing to copy
+        if (device_.errors->HaveCome()) return;  // there may be nothing to copy
         device_.ResourceCopyRegion(surface.texture, slice, 0, 0, 0, surface.sharpened.texture, 0, nullptr, 0);
     }
 }

@@ -91,7 +91,7 @@ struct BindsTwin : ForMutantYearZero, TakesOver {
         if (stencilRef != kCleared || !twin.pDrvPrivate) return next(TwinState::First(hState), stencilRef);
         const ProfileDevice& device = next.device;
         if (!IsMade(twin)) {
-            const postfx::OwnErrors errors;  // the state itself serves as well
+            postfx::OwnErrors errors;  // the state itself serves as well
             device.next.pfnCreateDepthStencilState(device.hDevice, &TwinState::Of(hState)->untested, twin, nullptr);
         }
         next(IsMade(twin) ? twin : TwinState::First(hState), stencilRef);
