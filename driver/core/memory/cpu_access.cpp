@@ -92,6 +92,7 @@ HRESULT RenameAllocation(Device& device, GpuAllocation& allocation, GpuAllocatio
     if (Succeeded(hr)) hr = LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, fresh);
     if (Failed(hr)) return hr;
 
+    allocation.changesHands = fresh.changesHands = true;
     if (old) *old = std::move(allocation);
     allocation = std::move(fresh);
     return S_OK;

@@ -46,8 +46,9 @@ bool DeferredReleases::Add(AllocationState& memory, uint64_t batch, bool hasToSt
     DeferredMemory* const place = memory.deferredPlace;
     if (!place || (memory.belongsToResource && !hasToStay)) return false;
     const std::scoped_lock lock(lock_);
-    const bool mayServe = !memory.belongsToResource && bytes_ + memory.surfaceSize <= kBudget;
-    if (!mayServe && !hasToStay) return false;
+    const bool mayStay = !memory.belongsToResource && bytes_ + memory.surfaceSize <= kBudget;
+    if (!mayStay && !hasToStay) return false;
+    const bool mayServe = mayStay && memory.changesHands;
     place->dueFence = batch + (mayServe ? kBatchesKept : 0);
     place->EnterBefore(mayServe ? PlaceFor(memory.layout->request) : deferred_[kKinds]);
     nextDue_ = std::min<uint64_t>(nextDue_, place->dueFence);
@@ -72,16 +73,27 @@ AllocationState DeferredReleases::TakeLike(const SurfaceLayout& layout, uint64_t
     return {};
 }
 
-void DeferredReleases::FreePassed(uint64_t completedFence) {
+void DeferredReleases::FreeAfterSubmission(uint64_t completedFence) {
     constexpr uint32_t kLeastAtOnce = 32, kSubmissionsForAll = 64;
+    FreeDue(completedFence, std::max(kLeastAtOnce, count_ / kSubmissionsForAll));
+}
+
+void DeferredReleases::FreeAfterRelease(uint64_t completedFence) {
+    constexpr uint32_t kForEach = 2;
+    FreeDue(completedFence, kForEach);
+}
+
+// As many allocations, or as many bytes as are too much.
+void DeferredReleases::FreeDue(uint64_t completedFence, uint32_t count) {
     if (completedFence < nextDue_) return;
     RingPlace due;
     {
         const std::scoped_lock lock(lock_);
-        uint32_t left = std::max(kLeastAtOnce, count_ / kSubmissionsForAll);
+        uint32_t freed = 0;
+        const auto isDue = [&](RingPlace& ring) { return !ring.IsAlone() && First(ring).dueFence <= completedFence; };
         nextDue_ = UINT64_MAX;
         for (RingPlace& ring : deferred_) {
-            for (; left > 0 && !ring.IsAlone() && First(ring).dueFence <= completedFence; --left) {
+            for (; isDue(ring) && (freed < count || bytes_ > kBudget); ++freed) {
                 DeferredMemory& deferred = First(ring);
                 Leave(deferred);
                 deferred.EnterBefore(due);

@@ -23,16 +23,17 @@ class DeferredReleases {
 public:
     static constexpr uint64_t kBudget = 100 << 20;
 
-    // Takes memory over that has to stay, or that may serve again while the budget lasts. `batch` is the one being
-    // written.
+    // Takes memory over that has to stay, or that fits into the budget. `batch` is the one being written.
     bool Add(AllocationState& memory, uint64_t batch, bool hasToStay);
 
     // Deferred memory with the same layout that the GPU has passed; nothing when there is none.
     AllocationState TakeLike(const SurfaceLayout& layout, uint64_t completedFence);
 
-    // After each submission. Memory that may serve again stays for some batches more. When much becomes due at once,
-    // such as all shaders of a level, it goes little by little, or the next draw would wait for all of it.
-    void FreePassed(uint64_t completedFence);
+    // Memory that may serve again stays for some batches more. When much becomes due at once, such as all shaders of a
+    // level, some goes after each submission, or the next draw would wait for all of it. And each release brings more
+    // on its way than it adds, so that nothing piles up when every frame has memory of its own.
+    void FreeAfterSubmission(uint64_t completedFence);
+    void FreeAfterRelease(uint64_t completedFence);
 
     bool IsEmpty() const { return count_ == 0; }
 
@@ -44,9 +45,10 @@ private:
 
     RingPlace& PlaceFor(const LayoutRequest& request);
     void Leave(DeferredMemory& deferred);
+    void FreeDue(uint64_t completedFence, uint32_t count);
 
     SpinLock lock_;
-    // By size, in the order of their release, and so of their due fences. What can't serve again has the last ring.
+    // By size, in the order of their release, and so of their due fences. What won't serve again has the last ring.
     std::array<RingPlace, kKinds + 1> deferred_;
     std::atomic<uint64_t> nextDue_ = UINT64_MAX;  // changes under the lock, but a flush looks here first
     std::atomic<uint32_t> count_ = 0;

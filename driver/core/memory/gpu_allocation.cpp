@@ -202,7 +202,9 @@ void DestroyAllocation(GpuAllocation& allocation) {
     const bool isInBatch = IsInBatch(device, allocation);
     const bool hasToStay = isInBatch || ((allocation.systemMemory || allocation.tiles) && IsBusy(device, allocation));
     if (isInBatch) LimitReleases(device.commands, allocation.surfaceSize);
-    if (!device.memory.releases.Add(allocation, device.commands.batchFence, hasToStay)) FreeMemory(allocation);
+    DeferredReleases& releases = device.memory.releases;
+    if (!releases.Add(allocation, device.commands.batchFence, hasToStay)) FreeMemory(allocation);
+    releases.FreeAfterRelease(CompletedFence(device.memory));
 }
 
 void FreeMemory(AllocationState& memory) {

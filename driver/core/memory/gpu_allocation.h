@@ -42,6 +42,7 @@ struct AllocationState {
     bool hasControlBit = false;      // protected or compressed: commands say so in their memory control
     bool flipsWithoutWait = false;   // as the kernel driver was told last
     bool belongsToResource = false;  // of the runtime, so it never serves another one
+    bool changesHands = false;       // comes and goes with what the CPU writes (RenameAllocation)
     uint8_t offerPriority = 0;       // of an offer that waits for the batch being written; 0: none
     uint8_t offerFlags = 0;
 };

@@ -67,7 +67,7 @@ Memory::~Memory() {
 }
 
 void ReleasePassedMemory(Device& device) {
-    device.memory.releases.FreePassed(CompletedFence(device.memory));
+    device.memory.releases.FreeAfterSubmission(CompletedFence(device.memory));
     MakeWaitingOffers(device);
 }
 

@@ -191,6 +191,19 @@ TEST_F(SUITE(GpuMemory), WaitsToBeReleasedWithinABudget) {
     EXPECT_EQ(release(true), 2u) << "what the batch uses always waits";
 }
 
+// Batches end when that much is released in them, which is of no use unless it goes after them.
+TEST_F(SUITE(GpuMemory), GoesAtOnceBeyondTheBudget) {
+    constexpr uint64_t kSize = 1 << 20, kCount = 2 * DeferredReleases::kBudget / kSize;
+    constexpr size_t kOfBatches = 16;  // what two more batches may need themselves
+    const size_t before = device.kernel.Held().allocations;
+    for (uint64_t i = 0; i < kCount; ++i)
+        ReferenceAllocation(core, *std::make_unique<GpuAllocation>(Allocate(kSize)), false);
+    Submit();
+    device.kernel.RunGpu();
+    Submit();
+    EXPECT_LE(device.kernel.Held().allocations, before + DeferredReleases::kBudget / kSize + kOfBatches);
+}
+
 // No submission takes long because a level's shaders went at once.
 TEST_F(SUITE(GpuMemory), GoesLittleByLittle) {
     constexpr size_t kReleased = 1000, kMostAtOnce = 50, kMostBatches = 200;

@@ -143,6 +143,28 @@ TEST_P(Resources, FailuresLeaveNothingBehind) {
         });
 }
 
+// What each frame makes for itself goes as fast as it comes, with the surfaces beside it.
+TEST_P(Resources, OfSingleFramesDoNotPileUp) {
+    constexpr size_t kFrames = 20, kTargets = 30, kMostFramesWaiting = 4;
+    const Texture kind{.width = 16, .height = 16, .bind = kTarget | kSampled};
+    const auto copy = device.Create(kind);
+    const size_t before = device.kernel.Held().allocations;
+    size_t most = 0;
+    for (size_t frame = 0; frame < kFrames; ++frame) {
+        for (size_t i = 0; i < kTargets; ++i) {
+            const auto target = device.Create(kind);
+            const auto view = device.Create(host::RenderTargetView{target});
+            device.ClearRenderTargetView(view, kRed.data());
+            device.ResourceCopy(copy, target);
+            device.Destroy(view);
+            device.Destroy(target);
+        }
+        device.Flush(0, 0);
+        most = std::max(most, device.kernel.Held().allocations - before);
+    }
+    EXPECT_LE(most, kMostFramesWaiting * 2 * kTargets);
+}
+
 // The kernel driver is told which shown surfaces a batch writes, so they have to be there when it is submitted.
 TEST_P(Resources, ShownSurfacesAreDestroyedAfterTheirLastBatch) {
     const auto target = device.Create(Texture{.width = 64,
