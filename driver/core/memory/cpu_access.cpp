@@ -3,6 +3,7 @@
 #include "driver/adapter/adapter.h"
 #include "driver/core/device/device.h"
 #include "driver/core/memory/gpu_access.h"
+#include "driver/core/memory/memory_failure.h"
 
 namespace CORE {
 namespace {
@@ -26,7 +27,9 @@ HRESULT WaitForGpu(Device& device, LockFlags flags, const AllocationState& memor
 HRESULT MapForCpu(Device& device, GpuAllocation& allocation) {
     if (allocation.cpuAddress) return S_OK;
     D3DDDICB_LOCK2 arguments{.hAllocation = allocation.hAllocation};
-    const HRESULT hr = device.runtime.kernel.pfnLock2Cb(device.runtime.hRTDevice, &arguments);
+    const auto lock = [&] { return device.runtime.kernel.pfnLock2Cb(device.runtime.hRTDevice, &arguments); };
+    HRESULT hr = lock();
+    if (IsOutOfMemory(hr) && FreeDeferredMemory(device)) hr = lock();  // that keeps its addresses, too
     if (Succeeded(hr)) allocation.cpuAddress = static_cast<std::byte*>(arguments.pData);
     return hr;
 }
@@ -70,10 +73,11 @@ HRESULT CpuMapping::Lock(Device& device, LockFlags flags, GpuAllocation& allocat
 
 namespace {
 
-HRESULT AllocateLike(Device& device, const SurfaceLayout& layout, GpuAllocation& allocation) {
+HRESULT TakeLike(Device& device, const SurfaceLayout& layout, GpuAllocation& allocation) {
     static_cast<AllocationState&>(allocation) = device.memory.releases.TakeLike(layout, CompletedFence(device.memory));
-    if (allocation) return S_OK;
-    return AllocateForLayout(device, device.adapter.layouts->CloneLayout(layout), nullptr, allocation);
+    HRESULT hr = S_OK;
+    if (!allocation) hr = AllocateForLayout(device, device.adapter.layouts->CloneLayout(layout), nullptr, allocation);
+    return Failed(hr) ? hr : LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, allocation);
 }
 
 }  // namespace
@@ -83,13 +87,8 @@ HRESULT RenameAllocation(Device& device, GpuAllocation& allocation, GpuAllocatio
         return LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, allocation);
 
     GpuAllocation fresh;
-    HRESULT hr = AllocateLike(device, *allocation.layout, fresh);
-    if (hr == E_OUTOFMEMORY && IsInBatch(device, allocation)) {
-        // What the batch holds becomes free once the GPU has run it.
-        hr = WaitForFence(device, allocation.lastUseFence);
-        if (Succeeded(hr)) hr = AllocateLike(device, *allocation.layout, fresh);
-    }
-    if (Succeeded(hr)) hr = LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, fresh);
+    const HRESULT hr = TakeLike(device, *allocation.layout, fresh);
+    if (IsOutOfMemory(hr)) return LockAllocationForCpu(device, LockFlags::Write, allocation);
     if (Failed(hr)) return hr;
 
     allocation.changesHands = fresh.changesHands = true;

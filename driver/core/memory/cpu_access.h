@@ -50,7 +50,8 @@ private:
 };
 
 // Gives the allocation memory that the GPU does not use, locked for writing, so that nobody waits. What pointed to its
-// address has to be written again. The contents are lost, unless somebody takes the old memory to copy from it.
+// address has to be written again. The contents are lost, unless somebody takes the old memory to copy from it. When
+// there is no memory or no address for that, the allocation keeps its own, and this waits for the GPU.
 HRESULT RenameAllocation(Device& device, GpuAllocation& allocation, GpuAllocation* old = nullptr);
 
 }  // namespace CORE

@@ -89,15 +89,6 @@ D3DDDI_ALLOCATIONINFO DescribeAllocation(SurfaceLayout& layout) {
     };
 }
 
-// Whether there was any that only batches before the one being written still held. Refused ones never run.
-[[gnu::noinline]] bool FreeDeferredMemory(Device& device) {
-    Memory& memory = device.memory;
-    if (memory.releases.IsEmpty()) return false;
-    const uint64_t last = device.commands.batchFence - 1;
-    const bool isPassed = Succeeded(WaitForFence(device, last));
-    return memory.releases.FreeAllPassed(isPassed ? last : CompletedFence(memory));
-}
-
 HRESULT Allocate(Device& device, RuntimeHandle hRTResource, std::span<D3DDDI_ALLOCATIONINFO> infos) {
     D3DDDICB_ALLOCATE arguments{
         .hResource = hRTResource,

@@ -71,6 +71,15 @@ void ReleasePassedMemory(Device& device) {
     MakeWaitingOffers(device);
 }
 
+// Refused batches never run.
+bool FreeDeferredMemory(Device& device) {
+    Memory& memory = device.memory;
+    if (memory.releases.IsEmpty()) return false;
+    const uint64_t last = device.commands.batchFence - 1;
+    const bool isPassed = Succeeded(WaitForFence(device, last));
+    return memory.releases.FreeAllPassed(isPassed ? last : CompletedFence(memory));
+}
+
 HRESULT WaitForFence(Device& device, uint64_t fence) {
     if (fence >= device.commands.batchFence) {
         if (const HRESULT hr = FlushCommandBuffer(device); Failed(hr)) return hr;

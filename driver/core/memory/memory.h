@@ -74,6 +74,10 @@ HRESULT OpenMemory(Device& device);
 // waited.
 void ReleasePassedMemory(Device& device);
 
+// For when memory or addresses are short: gives back what only batches before the one being written still hold, and
+// waits for those. Returns whether there was any. Any thread may.
+bool FreeDeferredMemory(Device& device);
+
 // Waits on the CPU until the GPU has passed a fence. A value that was never submitted is flushed for, or clamped.
 HRESULT WaitForFence(Device& device, uint64_t fence);
 

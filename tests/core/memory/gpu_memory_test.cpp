@@ -230,10 +230,12 @@ TEST_F(SUITE(GpuMemory), GoesLittleByLittle) {
 // --- too little ----------------------------------------------------------------------------------------------------
 
 TEST_F(SUITE(GpuMemory), ComesFromWhatWaitsToBeReleased) {
-    for (const HRESULT submission : {E_OUTOFMEMORY, S_OK}) {
+    const auto release = [&] {
         GpuAllocation released = Allocate(4096);
         WriteByGpu(released, 1);
-        DestroyAllocation(released);
+    };
+    for (const HRESULT submission : {E_OUTOFMEMORY, S_OK}) {
+        release();
         if (Failed(submission)) adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, submission);
         EXPECT_EQ(FlushCommandBuffer(core), submission);
         const host::Holdings before = device.kernel.Held();
@@ -241,6 +243,12 @@ TEST_F(SUITE(GpuMemory), ComesFromWhatWaitsToBeReleased) {
         EXPECT_TRUE(Allocate(4096));
         EXPECT_LE(device.kernel.Held().allocations, before.allocations);
     }
+    // So do the CPU's addresses for it.
+    GpuAllocation memory = Allocate(4096);
+    release();
+    Submit();
+    adapter.kernel.FailCall(host::KernelCall::Lock2, 1, E_OUTOFMEMORY);
+    EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Write, memory), S_OK);
 }
 
 // The kernel driver has two codes for having none left.

@@ -220,4 +220,36 @@ TEST_P(CpuAccess, NeedsNoRoomForWholeResources) {
     EXPECT_EQ(ReadMapped(device, copy, {64}), ByteVector(contents.begin(), contents.begin() + 64));
 }
 
+// Many applications don't look whether a map gave them memory.
+TEST_P(CpuAccess, DiscardsWaitWhereThereIsNoMemoryForAnotherCopy) {
+    const struct {
+        D3D10DDI_HRESOURCE resource, copy;
+        Rows rows;
+    } kCases[] = {
+        {device.Create(Buffer{.size = 1024, .bind = kVertices, .usage = kDynamic}),
+         device.Create(Buffer{.size = 1024, .usage = kStaging}),
+         {1024}},
+        {device.Create(Texture{.width = 16, .height = 16, .bind = kSampled, .usage = kDynamic}),
+         device.Create(Texture{.width = 16, .height = 16, .usage = kStaging}),
+         {64, 16}},
+    };
+    const ByteVector before = Pattern(1024, 1), after = Pattern(1024, 2);
+    for (const auto& [resource, copy, rows] : kCases) {
+        for (const auto call : {host::KernelCall::Allocate, host::KernelCall::Lock2}) {
+            for (const bool isSubmitted : {false, true}) {
+                for (int i = 0; i < 5; ++i) WriteMapped(device, resource, D3D10_DDI_MAP_WRITE_DISCARD, rows, before);
+                device.ResourceCopy(copy, resource);
+                if (isSubmitted) device.Flush(0, 0);
+                for (uint32_t nth = 1; nth <= 8; ++nth) adapter.kernel.FailCall(call, nth, E_OUTOFMEMORY);
+                for (int i = 0; i < 5; ++i) WriteMapped(device, resource, D3D10_DDI_MAP_WRITE_DISCARD, rows, after);
+                adapter.kernel.CancelFailures();
+                EXPECT_THAT(device.TakeErrors(), ElementsAre());
+                EXPECT_EQ(ReadMapped(device, copy, rows), before);
+                device.ResourceCopy(copy, resource);
+                EXPECT_EQ(ReadMapped(device, copy, rows), after);
+            }
+        }
+    }
+}
+
 }  // namespace
