@@ -186,6 +186,12 @@ HRESULT WriteZeros(Device& device, Resource& resource) {
     return hr;
 }
 
+// Meshes are seldom written again. Those that are have their addresses from the first update on.
+bool IsMesh(const ResourceDesc& desc) {
+    return desc.usage == D3D10_DDI_USAGE_DEFAULT &&
+           desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER);
+}
+
 HRESULT Fill(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
     constexpr uint32_t kStreamed = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_STREAM_OUTPUT;
     const ResourceDesc& desc = resource.desc;
@@ -195,6 +201,7 @@ HRESULT Fill(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_
     const bool isProtected = !desc.IsBuffer() && desc.Has(kResourceMiscProtected);
     const HRESULT hr =
         isProtected ? WriteProtectedContents(device, resource, contents) : WriteContents(device, resource, contents);
+    if (IsMesh(desc)) UnlockAllocation(device, resource.main, true);
     FinishCopies();  // this may be another thread than the one that submits
     return hr;
 }

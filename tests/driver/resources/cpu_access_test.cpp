@@ -101,6 +101,18 @@ TEST_P(CpuAccess, TexturesAreMappedOnlyWhileTheyAreWritten) {
         ReadMapped(device, texture, {64 * 4, 64});
         EXPECT_EQ(device.kernel.Held().locks, before);
     }
+    const Texture layers{.width = 16, .height = 16, .depth = 4, .bind = kSampled, .dimension = k3D};
+    const auto volume = device.Create(layers), copy = device.Create(layers);
+    for (int i = 0; i < 3; ++i) {
+        device.ResourceCopy(copy, volume);  // the GPU uses it, so that updates go through a copy
+        device.Update(volume, contents.data(), 16 * 4, 16 * 16 * 4);
+        EXPECT_EQ(device.kernel.Held().locks, before);
+    }
+    for (const UINT bind : {kVertices, kIndices}) {
+        const auto mesh = device.Create(Buffer{.size = 64, .bind = bind}, contents.data());
+        EXPECT_EQ(device.kernel.Held().locks, before);
+        EXPECT_EQ(device.Contents<uint8_t>(mesh)[63], contents[63]);
+    }
 }
 
 // --- what the GPU does before --------------------------------------------------------------------------------------

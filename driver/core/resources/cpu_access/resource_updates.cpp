@@ -132,6 +132,7 @@ HRESULT UploadThroughCopy(Device& device, const Update& update) {
     const GpuAllocation& copy = *resource.mapCopy;
     WriteRows(device, copy, IndexOf(resource.desc, update.subresource), update.box, update.rows, PitchesOf(update));
     hr = StagingWriteBackPass(device, resource, update.subresource, update.box);
+    UnlockAllocation(device, *resource.mapCopy);
 
     const uint64_t copyBytes = copy.surfaceSize;
     if (++resource.uploadsThroughCopy < kUploadsToKeep) resource.mapCopy.reset();
