@@ -199,12 +199,13 @@ constexpr std::byte kLostByte{1};
 HRESULT MemoryManager::Reclaim(uint32_t count, const D3DKMT_HANDLE* handles, BOOL* results, bool tellsDecommitted) {
     return ForEach(count, handles, [&](Allocation& allocation, uint32_t i) {
         if (!allocation.offered) return ReportFault("an allocation is reclaimed that was never offered");
+        const bool discarded = state_.discardOffered && scheduler_.IsIdle();  // nothing goes that the GPU still reads
+        const bool decommitted = discarded && tellsDecommitted && allocation.mayDecommit;
+        if (discarded) std::ranges::fill(allocation.storage->bytes, kLostByte);
+        if (results) results[i] = decommitted ? kNotCommitted : discarded ? kDiscarded : kKept;
+        if (decommitted) return;  // there is no memory that anybody could use
         allocation.offered = false;
         if (allocation.residentCount > 0) allocation.lastBatch = kEveryBatch;
-        const bool decommitted = tellsDecommitted && allocation.mayDecommit;
-        const bool discarded = state_.discardOffered && scheduler_.IsIdle();  // nothing goes that the GPU still reads
-        if (discarded) std::ranges::fill(allocation.storage->bytes, kLostByte);
-        if (results) results[i] = !discarded ? kKept : decommitted ? kNotCommitted : kDiscarded;
     });
 }
 

@@ -86,7 +86,7 @@ HRESULT ForEachMemory(Resource& resource, Visit visit) {
 }
 
 // The worst result of a resource's memory is that of the resource. Lost contents may be anything, but its blocks must
-// not stand for something else than what is written next.
+// not stand for something else than what is written next. Where memory is missing, nobody writes any more.
 HRESULT Reclaim(Device& device, Resource& resource, D3DDDI_RECLAIM_RESULT& worst) {
     const HRESULT hr = ForEachMemory(resource, [&](GpuAllocation& memory) {
         D3DDDI_RECLAIM_RESULT result;
@@ -94,7 +94,7 @@ HRESULT Reclaim(Device& device, Resource& resource, D3DDDI_RECLAIM_RESULT& worst
         worst = std::max(worst, result);
         return reclaimed;
     });
-    if (Failed(hr) || worst == D3DDDI_RECLAIM_RESULT_OK || !resource.auxRecord) return hr;
+    if (Failed(hr) || worst != D3DDDI_RECLAIM_RESULT_DISCARDED || !resource.auxRecord) return hr;
     const ScopedPredicationOff predicationOff(device);
     return ForgetBlocks(device, resource);
 }

@@ -13,7 +13,8 @@ namespace {
 constexpr UINT kAllowDecommit = 1;
 constexpr uint8_t kIsOffered = 0x80;  // of GpuAllocation::offerFlags: the kernel driver has it
 
-// With Memory::residency held.
+// With Memory::residency held. Reclaiming makes the memory resident again, so it counts as that all the time; only
+// nobody may evict it meanwhile.
 HRESULT Offer(const RuntimeLink& runtime, GpuAllocation& allocation, UINT priority, UINT flags) {
     D3DDDICB_OFFERALLOCATIONS arguments{
         .HandleList = &allocation.hAllocation,
@@ -27,7 +28,6 @@ HRESULT Offer(const RuntimeLink& runtime, GpuAllocation& allocation, UINT priori
     const HRESULT hr = Traced(offer(runtime.hRTDevice, &arguments), RefusedRequest::Offer);
     if (Failed(hr)) return hr;
     allocation.offerFlags = kIsOffered;
-    allocation.isResident = false;
     allocation.Leave();
     return S_OK;
 }
@@ -99,11 +99,11 @@ HRESULT ReclaimAllocation(Device& device, GpuAllocation& allocation, D3DDDI_RECL
         hr = ReclaimAtOnce(runtime, allocation, answer);
     }
     if (Failed(Traced(hr, RefusedRequest::Reclaim)) && hr != E_PENDING) return hr;
-    allocation.offerFlags = 0;
     if (hasResults)
         result = static_cast<D3DDDI_RECLAIM_RESULT>(answer);
     else if (answer)
         result = D3DDDI_RECLAIM_RESULT_DISCARDED;
+    if (result != D3DDDI_RECLAIM_RESULT_NOT_COMMITTED) allocation.offerFlags = 0;
     return S_OK;
 }
 

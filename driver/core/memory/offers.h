@@ -14,7 +14,8 @@ bool CancelWaitingOffer(GpuAllocation& allocation);
 
 void MakeWaitingOffers(Device& device);
 
-// Takes the memory back and says whether it still has its contents.
+// Takes the memory back and says whether it still has its contents. What is no longer committed stays on offer, and
+// nobody may use it.
 HRESULT ReclaimAllocation(Device& device, GpuAllocation& allocation, D3DDDI_RECLAIM_RESULT& result);
 
 }  // namespace CORE

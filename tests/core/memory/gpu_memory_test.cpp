@@ -330,8 +330,8 @@ TEST_F(SUITE(GpuMemory), IsOfferedOnceItsBatchIsSubmitted) {
     EXPECT_TRUE(CancelWaitingOffer(kept));
     EXPECT_FALSE(CancelWaitingOffer(kept));
     Submit();
-    EXPECT_FALSE(offered.isResident);
-    EXPECT_TRUE(kept.isResident);
+    EXPECT_TRUE(offered.IsAlone()) << "nobody may evict it";
+    EXPECT_FALSE(kept.IsAlone());
 }
 
 }  // namespace

@@ -62,6 +62,43 @@ TEST_P(Residency, OfferedMemoryComesBackOrIsKnownToBeLost) {
     }
 }
 
+// The application makes a new texture then. Nothing may touch the old one, nor what lies beside it.
+TEST_P(Residency, MemoryThatWasDecommittedStaysUntouched) {
+    constexpr UINT kAllowDecommit = 1;
+    const auto texture = Texture();
+    adapter.kernel.DiscardOffered(true);
+    EXPECT_EQ(
+        device.dxgi.OfferResources1({.phResources = &texture, .Resources = 1, .Priority = 1, .Flags = kAllowDecommit}),
+        S_OK);
+    device.Finish();
+    for (int again = 0; again < 2; ++again) {
+        D3DDDI_RECLAIM_RESULT result{};
+        EXPECT_EQ(device.dxgi.ReclaimResources1({.phResources = &texture, .pResults = &result, .Resources = 1}), S_OK);
+        EXPECT_EQ(result, D3DDDI_RECLAIM_RESULT_NOT_COMMITTED);
+    }
+    device.Destroy(texture);
+    device.Finish();
+}
+
+TEST_P(Residency, IsTrimmedAlsoWhereItWasLent) {
+    const auto texture = Texture();
+    const auto copy = device.Create(host::Texture{.width = kSize, .height = kSize, .bind = kSampled});
+    const auto use = [&] {
+        device.ResourceCopy(copy, texture);
+        ReadPicture(device, copy, {.width = kSize, .height = kSize});
+    };
+    use();
+    const UINT resident = StatusOf(texture);
+    EXPECT_EQ(device.dxgi.OfferResources1({.phResources = &texture, .Resources = 1, .Priority = 1}), S_OK);
+    EXPECT_EQ(device.dxgi.ReclaimResources({.phResources = &texture, .Resources = 1}), S_OK);
+    use();
+    EXPECT_EQ(StatusOf(texture), resident);
+    device.Finish();
+    device.dxgi.TrimResidencySet({.TrimFlags = kTrimRestartPeriodic});
+    device.dxgi.TrimResidencySet({.TrimFlags = kTrimPeriodic});
+    EXPECT_NE(StatusOf(texture), resident);
+}
+
 // When only a part of it could be offered, or taken back, the application may go on, or try again.
 TEST_P(Residency, IsNeverHalfOffered) {
     const D3D10DDI_HRESOURCE textures[] = {Texture(), Texture()};
