@@ -27,12 +27,16 @@ SamplePattern PatternOf(UINT quality) {
     return quality == 1 ? SamplePattern::Quality1 : SamplePattern::Standard;
 }
 
+bool IsBuffer(const D3D11DDIARG_CREATERESOURCE& arguments) {
+    return arguments.ResourceDimension == D3D10DDIRESOURCE_BUFFER ||
+           arguments.ResourceDimension == D3D11DDIRESOURCE_BUFFEREX;
+}
+
 // A resource has the extents that its dimension knows, and 1 in the others.
 D3D10DDI_MIPINFO FirstMipOf(const D3D11DDIARG_CREATERESOURCE& arguments) {
     D3D10DDI_MIPINFO extent = *arguments.pMipInfoList;
     const auto dimension = arguments.ResourceDimension;
-    const bool isBuffer = dimension == D3D10DDIRESOURCE_BUFFER || dimension == D3D11DDIRESOURCE_BUFFEREX;
-    if (isBuffer || dimension == D3D10DDIRESOURCE_TEXTURE1D) extent.TexelHeight = 1;
+    if (IsBuffer(arguments) || dimension == D3D10DDIRESOURCE_TEXTURE1D) extent.TexelHeight = 1;
     if (dimension != D3D10DDIRESOURCE_TEXTURE3D) extent.TexelDepth = 1;
     return extent;
 }
@@ -71,8 +75,7 @@ bool IsPossible(const D3D11DDIARG_CREATERESOURCE& arguments) {
     if (width == 0 || height == 0 || depth == 0) return false;
 
     const uint64_t subresources = uint64_t{arguments.MipLevels} * arguments.ArraySize;
-    const bool isBuffer = dimension == D3D10DDIRESOURCE_BUFFER || dimension == D3D11DDIRESOURCE_BUFFEREX;
-    if (isBuffer) return subresources == 1;
+    if (IsBuffer(arguments)) return subresources == 1;
     if (dimension == D3D10DDIRESOURCE_TEXTURECUBE && arguments.ArraySize % kCubeFaces != 0) return false;
     return subresources > 0 && subresources <= kMaxSubresources &&
            arguments.MipLevels <= static_cast<UINT>(std::bit_width(std::max({width, height, depth})));
@@ -88,6 +91,12 @@ bool AreTilesPossible(const D3D11DDIARG_CREATERESOURCE& arguments) {
                         !(arguments.BindFlags & D3D10_DDI_BIND_CONSTANT_BUFFER));
 }
 
+// Boxes have signs, and must reach all bytes that can be copied.
+bool IsTooLarge(const D3D11DDIARG_CREATERESOURCE& arguments) {
+    return IsBuffer(arguments) && !(arguments.MiscFlags & D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL) &&
+           arguments.pMipInfoList->TexelWidth > INT32_MAX;
+}
+
 bool LacksContents(const D3D11DDIARG_CREATERESOURCE& arguments) {
     const D3D10_DDIARG_SUBRESOURCE_UP* const contents = arguments.pInitialDataUP;
     return contents && std::ranges::any_of(std::span(contents, arguments.MipLevels * arguments.ArraySize),
@@ -97,7 +106,7 @@ bool LacksContents(const D3D11DDIARG_CREATERESOURCE& arguments) {
 HRESULT Check(const D3D11DDIARG_CREATERESOURCE& arguments) {
     if (!IsPossible(arguments)) return E_INVALIDARG;
     if (LacksContents(arguments)) return kErrNullArgument;
-
+    if (IsTooLarge(arguments)) return E_OUTOFMEMORY;
     if (!AreTilesPossible(arguments)) return E_INVALIDARG;
 
     // The display turns no picture unless it comes turned.
