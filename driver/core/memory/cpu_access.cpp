@@ -24,12 +24,19 @@ HRESULT WaitForGpu(Device& device, LockFlags flags, const AllocationState& memor
     return IsGone(device) ? D3DDDIERR_DEVICEREMOVED : S_OK;
 }
 
-HRESULT MapForCpu(Device& device, GpuAllocation& allocation) {
+// Released memory keeps its own while it waits. Who has another way than to wait for it takes that.
+bool FreeAddresses(Device& device, LockFlags flags) {
+    const bool mayWait = Has(flags, LockFlags::IgnoreSync) || !Has(flags, LockFlags::DonotWait);
+    Memory& memory = device.memory;
+    return mayWait ? FreeDeferredMemory(device) : memory.releases.FreeAllPassed(CompletedFence(memory));
+}
+
+HRESULT MapForCpu(Device& device, LockFlags flags, GpuAllocation& allocation) {
     if (allocation.cpuAddress) return S_OK;
     D3DDDICB_LOCK2 arguments{.hAllocation = allocation.hAllocation};
     const auto lock = [&] { return device.runtime.kernel.pfnLock2Cb(device.runtime.hRTDevice, &arguments); };
     HRESULT hr = lock();
-    if (IsOutOfMemory(hr) && FreeDeferredMemory(device)) hr = lock();  // that keeps its addresses, too
+    if (IsOutOfMemory(hr) && FreeAddresses(device, flags)) hr = lock();
     if (Succeeded(hr)) allocation.cpuAddress = static_cast<std::byte*>(arguments.pData);
     return hr;
 }
@@ -43,7 +50,7 @@ bool StaysMapped(const Device& device, const GpuAllocation& allocation) {
 
 HRESULT LockAllocationForCpu(Device& device, LockFlags flags, GpuAllocation& allocation) {
     if (const HRESULT hr = WaitForGpu(device, flags, allocation); Failed(hr)) return hr;
-    return MapForCpu(device, allocation);
+    return MapForCpu(device, flags, allocation);
 }
 
 HRESULT UnlockAllocation(Device& device, GpuAllocation& allocation, bool force) {
