@@ -29,19 +29,21 @@ struct Window {
     }
 };
 
-// The sum of two rows in two slots: a shader names the first, and adds the number of the second to `zero`.
+// The sum of two rows in two slots: a shader names the first, and adds the number of the second to `zero`. On the way
+// there is an array, which may be too large for registers.
 struct Sum {
     std::array<UINT, 2> slots, rows;
+    UINT arraySize;
 
     std::string Declare() const {
         return "\n dcl_constantbuffer cb" + std::to_string(slots[0]) +
                "[96], immediateIndexed\n dcl_constantbuffer cb" + std::to_string(slots[1]) +
-               "[96], dynamicIndexed\n dcl_temps 1";
+               "[96], dynamicIndexed\n dcl_temps 1\n dcl_indexabletemp x0[" + std::to_string(arraySize) + "], 4";
     }
     std::string Write(const std::string& output, const std::string& zero) const {
-        return "\n iadd r0.x, " + zero + ", l(" + std::to_string(rows[1]) + ")\n add " + output + ", cb" +
-               std::to_string(slots[0]) + "[" + std::to_string(rows[0]) + "].y, cb" + std::to_string(slots[1]) +
-               "[r0.x].y";
+        return "\n iadd r0.x, " + zero + ", l(" + std::to_string(rows[1]) + ")\n mov x0[1].x, cb" +
+               std::to_string(slots[0]) + "[" + std::to_string(rows[0]) + "].y\n add " + output + ", x0[1].x, cb" +
+               std::to_string(slots[1]) + "[r0.x].y";
     }
 };
 
@@ -100,7 +102,8 @@ protected:
     void SetShaders() {
         for (Sum& sum : sums) {
             const UINT slot = UpTo(kSlots), mostRows = UpTo(2) ? kRows : 16;
-            sum = {{slot, (slot + 1 + UpTo(kSlots - 1)) % kSlots}, {UpTo(mostRows), UpTo(mostRows)}};
+            sum = {
+                {slot, (slot + 1 + UpTo(kSlots - 1)) % kSlots}, {UpTo(mostRows), UpTo(mostRows)}, UpTo(2) ? 2u : 40u};
         }
         const host::Shader vertex = ShaderFromText(R"(
             vs_5_0
@@ -211,7 +214,7 @@ TEST_P(ConstantWindows, ReachEveryStage) {
         const std::array<uint32_t, kStages> found = {
             first[0], first[1], first[2], first[3], second.Picture()[0], device.Contents(computed.buffer)[0]};
         for (UINT stage = 0; stage < kStages; ++stage) {
-            const auto& [slots, rows] = sums[stage];
+            const auto& [slots, rows, arraySize] = sums[stage];
             ASSERT_EQ(std::bit_cast<float>(found[stage]),
                       windows[stage][slots[0]].At(rows[0]) + windows[stage][slots[1]].At(rows[1]))
                 << "draw " << draw << ", stage " << stage << ", rows " << rows[0] << " and " << rows[1];
