@@ -124,6 +124,7 @@ uint32_t CompileThreads() {
 }
 
 TEST_P(Shaders, GoWhateverTheirCompilesDo) {
+    platform::FreezeClock();
     TheCompiler().Hold();
     const uint32_t threads = CompileThreads();
     std::vector<D3D10DDI_HSHADER> running, waiting;
@@ -132,11 +133,12 @@ TEST_P(Shaders, GoWhateverTheirCompilesDo) {
         while (TheCompiler().Held() <= i) std::this_thread::yield();
     }
     const uint32_t compiles = TheCompiler().Compiles();
-    for (uint32_t i = 0; i < 8; ++i) waiting.push_back(device.Create(PixelShader(100 + i)));
-    for (const auto shader : waiting) device.Destroy(shader);  // doesn't wait for anybody
+    for (uint32_t i = 0; i < 40; ++i) waiting.push_back(device.Create(PixelShader(100 + i)));
+    for (uint32_t i = 0; i < 8; ++i) device.Destroy(waiting[i]);  // doesn't wait for anybody
     EXPECT_EQ(TheCompiler().Compiles(), compiles);
 
-    // Those that run are waited for, and so can't stay in the background.
+    // Those that run are waited for, and so can't stay in the background. No other begins meanwhile, only to be waited
+    // for as well.
     const uint32_t raised = platform::RaisedThreads();
     std::thread later([raised] {
         EXPECT_TRUE(platform::PollUntil(platform::SteadyClock::now() + std::chrono::seconds(10),
@@ -145,6 +147,8 @@ TEST_P(Shaders, GoWhateverTheirCompilesDo) {
     });
     for (const auto shader : running) device.Destroy(shader);
     later.join();
+    for (uint32_t i = 8; i < 40; ++i) device.Destroy(waiting[i]);
+    platform::ReleaseClock();
     EXPECT_EQ(TheCompiler().Compiles(), compiles);
     EXPECT_THAT(device.TakeErrors(), IsEmpty());
 }

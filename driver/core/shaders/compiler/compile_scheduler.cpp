@@ -30,6 +30,7 @@ bool CompileScheduler::Submit(CompileJob& job, uint32_t priority) {
         const std::scoped_lock lock(mutex_);
         if (!FindThread()) return false;
         queue_.Push(job, priority);
+        lullEnd_ = {};
         job.state_ = CompileJob::State::Queued;
     }
     workCame_.notify_one();
@@ -55,6 +56,15 @@ bool CompileScheduler::FindThread() {
     return true;
 }
 
+// Null when there has been none for a while, or never will be.
+CompileJob* CompileScheduler::AwaitJob(std::unique_lock<std::mutex>& lock) {
+    using platform::SteadyClock;
+    const auto hasReason = [this] { return stopping_ || queue_.Size() > 0; };
+    while (platform::WaitUntil(workCame_, lock, SteadyClock::now() + kPatience, hasReason) && IsLull())
+        platform::WaitUntil(workCame_, lock, SteadyClock::now() + kLull, [this] { return !IsLull(); });
+    return queue_.Pop();
+}
+
 // In the background only while it compiles: others need the lock soon, and wait for the thread's end.
 void CompileScheduler::Work(Worker& worker) {
     using platform::SetThreadPriority;
@@ -64,10 +74,8 @@ void CompileScheduler::Work(Worker& worker) {
     worker.threadId = self;
     while (true) {
         worker.state = Worker::State::Waiting;
-        platform::WaitUntil(workCame_, lock, platform::SteadyClock::now() + kPatience,
-                            [this] { return stopping_ || queue_.Size() > 0; });
+        worker.job = AwaitJob(lock);
         worker.state = Worker::State::Running;
-        worker.job = queue_.Pop();
         if (!worker.job) break;
         worker.job->state_ = CompileJob::State::Running;
         SetThreadPriority(self, ThreadPriority::Background);
@@ -110,6 +118,7 @@ void CompileScheduler::Wait(CompileJob& job) {
 void CompileScheduler::Withdraw(CompileJob& job) {
     if (!job.IsPending()) return;
     const std::scoped_lock lock(mutex_);
+    lullEnd_ = platform::SteadyClock::now() + kLull;
     if (queue_.Remove(job)) Finish(job, CompileJob::State::Failed);
 }
 
@@ -117,7 +126,9 @@ void CompileScheduler::Cancel(CompileJob& job) {
     Withdraw(job);
     if (!job.IsPending()) return;
     std::unique_lock lock(mutex_);
+    lullEnd_ = platform::SteadyClock::time_point::max();
     WaitWhileRunning(lock, job);
+    lullEnd_ = platform::SteadyClock::now() + kLull;
 }
 
 }  // namespace CORE
