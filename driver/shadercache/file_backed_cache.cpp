@@ -134,13 +134,15 @@ bool ShaderCacheFileBacked::StoreInFile(const Key& key, const Buffer& shader) {
         WriteChanges();  // no shader that this run needs is evicted, nor an evicted one found beside what replaces it
         uint32_t lastUse = 0;
         place = FindPlace(key, *stored, lastUse);
-        if (place.offset != 0) WriteEntry(key, *stored, place, lastUse);
+        if (place.offset != 0) WriteEntry(key, stored, place, lastUse);
         return place.offset != 0;
     });
-    if (written) statistics_.RecordBlob(key, stored->size, stored->payload.GetSize(), stored->PaddingIn(place));
-    // What the file doesn't take can still be found by this process.
-    const std::scoped_lock lock(mapMutex_);
-    Remember(key, {written ? place : FileRegion{}, stored});
+    if (written) {
+        statistics_.RecordBlob(key, stored->size, stored->payload.GetSize(), stored->PaddingIn(place));
+    } else {  // this process can still find it
+        const std::scoped_lock lock(mapMutex_);
+        Remember(key, {{}, stored});
+    }
     return written;
 }
 
@@ -158,7 +160,7 @@ void ShaderCacheFileBacked::BringUpToDate(const Key& key, const std::shared_ptr<
         Forget(known);
         Remember(key, {place, shader});
     }
-    WriteEntry(key, *shader, place, regions_->HeaderAt(place.offset).lastUse);
+    WriteEntry(key, shader, place, regions_->HeaderAt(place.offset).lastUse);
 }
 
 // Where the file takes a new shader; nowhere when it is full.
@@ -187,24 +189,26 @@ FileRegion ShaderCacheFileBacked::FindPlace(const Key& key, const StoredShader& 
 
 // The record comes first and its header last. Whoever is interrupted leaves an end that the next one cuts off, or a
 // free region.
-void ShaderCacheFileBacked::WriteEntry(const Key& key, const StoredShader& shader, const FileRegion& region,
-                                       uint32_t lastUse) {
+void ShaderCacheFileBacked::WriteEntry(const Key& key, const std::shared_ptr<const StoredShader>& shader,
+                                       const FileRegion& region, uint32_t lastUse) {
     const bool isAppended = region.offset == regions_->End();
     try {
         if (!isAppended) regions_->MarkFree(region.offset);
-        file_->Write(region.offset + sizeof(ShaderHeader), shader.RecordFor(region).Bytes());
-        regions_->WriteHeader(region.offset, shader.HeaderFor(key, region, lastUse));
+        file_->Write(region.offset + sizeof(ShaderHeader), shader->RecordFor(region).Bytes());
+        regions_->WriteHeader(region.offset, shader->HeaderFor(key, region, lastUse));
         const std::scoped_lock lock(mapMutex_);
         if (isAppended) policy_->AddEntry(key, region, lastUse);
+        Remember(key, {region, shader});
     } catch (const std::exception&) {
         file_->ForgetState();
+        {
+            const std::scoped_lock lock(mapMutex_);
+            isAppended ? policy_->Forget(region) : policy_->MarkForEviction(region);
+        }
         if (isAppended) {
             regions_->Forget(region.offset);
             file_->SetSize(region.offset);
             file_->RememberState();  // a full disk has changed nothing
-        } else {
-            const std::scoped_lock lock(mapMutex_);
-            policy_->MarkForEviction(region);
         }
         throw;
     }

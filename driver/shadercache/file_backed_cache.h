@@ -53,7 +53,8 @@ private:
     void WriteChanges();
     void BringUpToDate(const Key& key, const std::shared_ptr<const StoredShader>& shader);
     FileRegion FindPlace(const Key& key, const StoredShader& shader, uint32_t& lastUse);
-    void WriteEntry(const Key& key, const StoredShader& shader, const FileRegion& region, uint32_t lastUse);
+    void WriteEntry(const Key& key, const std::shared_ptr<const StoredShader>& shader, const FileRegion& region,
+                    uint32_t lastUse);
 
     void Refresh();
     void ResetFile();

@@ -16,6 +16,9 @@ void* operator new(std::size_t size) {
     void* const memory = allocationsLeft != 0 && --allocationsLeft == 0 ? nullptr : std::malloc(size);
     return memory ? memory : throw std::bad_alloc();
 }
+void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+    return std::malloc(size);
+}
 void operator delete(void* memory) noexcept {
     std::free(memory);
 }
@@ -26,6 +29,8 @@ void operator delete(void* memory, std::size_t) noexcept {
 namespace {
 
 using namespace ShaderCache;
+
+constexpr size_t kEntry = sizeof(ShaderHeader) + sizeof(CompressedRecord) + SizeClass(1);
 
 using ShortHeap = CacheTest;
 
@@ -54,6 +59,8 @@ TEST_F(ShortHeap, LosesNothingThatIsInTheFile) {
         allocationsLeft = 0;
 
         EXPECT_TRUE(cache.Store(KeyOf(21), Shader(21)));
+        cache.Store(KeyOf(20), own);
+        EXPECT_LE(ReadFile().size(), before.size() + 3 * kEntry) << "nothing is there twice";
         Buffer found;
         for (const uint32_t number : {0, 2, 4, 10, 11, 12, 21})
             EXPECT_TRUE(cache.Find(KeyOf(number), found) && found == Shader(number)) << number;
