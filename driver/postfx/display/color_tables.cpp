@@ -35,7 +35,7 @@ struct NamedTable {
 // As they lie in the registry. There is room for four of them.
 struct ListedTable {
     uint32_t displayTarget;
-    std::array<char, 60> file;
+    std::array<uint8_t, 60> file;  // in a western code page
 };
 struct TableList {
     uint32_t count;
@@ -58,7 +58,7 @@ std::optional<std::vector<NamedTable>> ReadTableList(const platform::RegistryKey
     if (bytes < sizeof list.count || list.count > whole) return std::nullopt;
     std::vector<NamedTable> tables;
     for (const auto& [target, file] : std::span(list.tables).first(list.count)) {
-        tables.push_back({target, {file.begin(), std::ranges::find(file, '\0')}});
+        tables.push_back({target, {file.begin(), std::ranges::find(file, 0)}});
         if (!Open(tables.back().file).IsOpen()) return std::nullopt;
     }
     return tables;

@@ -256,7 +256,8 @@ protected:
     void Install(std::vector<uint32_t> targets, uint32_t steps = 17, const std::string& file = R"(C:\table)") {
         std::vector<uint32_t> table = postfx::IdentityTable(steps);
         for (uint32_t& entry : table) entry = (entry & 0xFF00) | entry >> 16 | (entry & 0xFF) << 16;
-        Write({file.begin(), file.end()}, table);
+        const std::span<const uint8_t> name(reinterpret_cast<const uint8_t*>(file.data()), file.size());
+        Write({name.begin(), name.end()}, table);
         std::vector<std::byte> list(4 + 64 * targets.size());
         list[0] = static_cast<std::byte>(targets.size());
         for (size_t i = 0; i < targets.size(); ++i) {
@@ -293,6 +294,9 @@ TEST_P(ColorTables, AreLookedUpForTheirDisplays) {
     Set("CustomLUTDepth", 1);
     Install({1});
     EXPECT_LE(Farthest(Frames(info).Shown(drawn), exchanged), 2);
+    Install({1}, 17, "C:\\gr\xFCn");
+    EXPECT_LE(Farthest(Frames(info).Shown(drawn), exchanged), 2) << "a name with an umlaut";
+    Install({1});
     std::ofstream(platform::NativePath(u"C:\\table"), std::ios::app) << "more";
     EXPECT_LE(Farthest(Frames(info).Shown(drawn), drawn), 2) << "a table of another size is none";
 }
