@@ -1,5 +1,6 @@
 // Whole frames with the threading layer, presents included, against the same frames without it: "ratio" should be
-// "goal" at most. Where a process has a single CPU, it should be 1 everywhere:
+// "goal" at most, on two CPUs that share a cache and have nothing else to do. On any others, and on a single one, it
+// should be 1.05 at most:
 //
 //     taskset -c 0 build/release/bin/bench_kin11 --benchmark_filter=QueuedFrame
 #include "bench/ratio.h"
@@ -19,21 +20,36 @@ void Work(uint32_t steps) {
     }
 }
 
+struct FrameKind {
+    ConstantsBy constantsBy;
+    size_t draws;
+    size_t waits = 0;  // calls that can't be queued, among the draws
+};
+
 // Its batches are run by nobody.
 class Application {
 public:
-    Application(bool queuesCalls, ConstantsBy constantsBy, size_t draws)
-        : adapter_(InfoWith(queuesCalls)), frame_(device_, constantsBy, draws) {
+    Application(bool queuesCalls, const FrameKind& kind)
+        : adapter_(InfoWith(queuesCalls)), kind_(kind), frame_(device_, kind.constantsBy, kind.draws) {
         adapter_.kernel.SkipBatches();
         frame_.AwaitPrograms();
     }
 
     void Show(uint32_t ownWork) {
-        frame_.Draw([&] { Work(ownWork); });
+        size_t draw = 0;
+        frame_.Draw([&] {
+            Work(ownWork);
+            if (kind_.waits && draw++ % (kind_.draws / kind_.waits) == 0) WriteParticles();
+        });
         frame_.Show();
     }
 
 private:
+    void WriteParticles() {
+        std::memset(device_.Map(particles_, D3D10_DDI_MAP_WRITE_DISCARD).pData, 1, 1024);
+        device_.Unmap(particles_);
+    }
+
     static AdapterInfo InfoWith(bool queuesCalls) {
         AdapterInfo info = host::DefaultAdapterInfo(kFamily);
         if (queuesCalls) info.Set(adapter_info::kThreadingLayer);
@@ -42,7 +58,10 @@ private:
 
     host::Adapter adapter_;
     host::Device device_{adapter_};
+    const FrameKind kind_;
     TypicalFrame frame_;
+    const D3D10DDI_HRESOURCE particles_ =
+        device_.Create(host::Buffer{.size = 16 << 10, .bind = kVertices, .usage = kDynamic});
 };
 
 template <class Function>
@@ -64,33 +83,36 @@ uint32_t WorkLikeTheDrivers(Application& plain, size_t draws) {
     return static_cast<uint32_t>(ofDriver / static_cast<double>(kFrames * draws) / step);
 }
 
-// Without work of the application's own, with as much as a frame takes without any, and with ten times as much. In the
-// second case only a queue that cost nothing would reach 0.65: all else are the application's own work and calls.
+// Without work of the application's own, with as much as a frame takes without any, and with ten times as much.
 struct Goals {
     double idle, busy, busiest;
 
     double For(int64_t ownWork) const { return ownWork == 0 ? idle : ownWork == 1 ? busy : busiest; }
 };
+constexpr double kNoSlower = 1.05;  // where a queue gains nothing: the layer tries it now and then
 
-constexpr int kInARow = 16;  // frames, as an application draws them: the thread is awake then
+constexpr int kInARow = 64;  // frames, as an application draws them: the thread is awake then
 
 void QueuedFrame(benchmark::State& state, ConstantsBy constantsBy, const Goals& goals) {
-    const auto draws = static_cast<size_t>(state.range(0));
-    const bool isSmall = draws < TypicalFrame::kDraws;  // and stays with the application's thread
-    Application queued(true, constantsBy, draws), plain(false, constantsBy, draws);
-    const auto ownWork = static_cast<uint32_t>(state.range(1)) * WorkLikeTheDrivers(plain, draws);
+    const FrameKind kind{constantsBy, static_cast<size_t>(state.range(0)), static_cast<size_t>(state.range(1))};
+    Application queued(true, kind), plain(false, kind);
+    const auto ownWork = static_cast<uint32_t>(state.range(2)) * WorkLikeTheDrivers(plain, kind.draws);
+    constexpr int kToFindOut = 200;
+    for (int i = 0; i < kToFindOut; ++i) queued.Show(ownWork);
     CompareWithLimit<kInARow>(
         state, [&] { queued.Show(ownWork); }, [&] { plain.Show(ownWork); });
-    state.counters["goal"] = isSmall ? 1 : goals.For(state.range(1));
+    const bool mayGain = kind.draws == TypicalFrame::kDraws && kind.waits == 0;
+    state.counters["goal"] = mayGain ? goals.For(state.range(2)) : kNoSlower;
 }
 void Measure(benchmark::internal::Benchmark* frame) {
-    constexpr int64_t kMany = TypicalFrame::kDraws, kFew = 50;
-    frame->ArgNames({"draws", "own_work"})->UseManualTime();
-    frame->Args({kMany, 0})->Args({kMany, 1})->Args({kMany, 10})->Args({kFew, 0});
+    frame->ArgNames({"draws", "waits", "own_work"})->UseManualTime();
+    for (const int64_t ownWork : {0, 1, 10}) frame->Args({TypicalFrame::kDraws, 0, ownWork});
+    for (const int64_t ownWork : {0, 1}) frame->Args({TypicalFrame::kDraws, 40, ownWork});
+    for (const int64_t draws : {700, 50}) frame->Args({draws, 0, 0})->Args({draws, 40, 0});
 }
-BENCHMARK_CAPTURE(QueuedFrame, Discard, ConstantsBy::Discard, {0.85, 0.65, 1.03})->Apply(Measure);
-BENCHMARK_CAPTURE(QueuedFrame, Update, ConstantsBy::Update, {1.05, 0.65, 1.03})->Apply(Measure);
-BENCHMARK_CAPTURE(QueuedFrame, MapWithoutOverwriting, ConstantsBy::MapWithoutOverwriting, {1.2, 0.9, 1.03})
+BENCHMARK_CAPTURE(QueuedFrame, Discard, ConstantsBy::Discard, {0.85, 0.8, 1.03})->Apply(Measure);
+BENCHMARK_CAPTURE(QueuedFrame, Update, ConstantsBy::Update, {0.9, 0.8, 1.03})->Apply(Measure);
+BENCHMARK_CAPTURE(QueuedFrame, MapWithoutOverwriting, ConstantsBy::MapWithoutOverwriting, {1, 0.9, 1.03})
     ->Apply(Measure);
 
 }  // namespace

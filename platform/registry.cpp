@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <condition_variable>
+#include <functional>
 #include <map>
 #include <mutex>
 
@@ -29,6 +30,7 @@ struct Registry {
     std::condition_variable change;
     std::array<std::shared_ptr<RegistryNode>, 2> hives{std::make_shared<RegistryNode>(),
                                                        std::make_shared<RegistryNode>()};
+    std::vector<std::function<void()>> setLasting;
 
     std::shared_ptr<RegistryNode>& Root(Hive hive) { return hives[static_cast<size_t>(hive)]; }
 };
@@ -178,8 +180,18 @@ void CreateRegistryKey(Hive hive, std::string_view path) {
 }
 
 void ClearRegistry() {
-    const std::scoped_lock lock(TheRegistry().mutex);
-    for (auto& root : TheRegistry().hives) root = std::make_shared<RegistryNode>();
+    {
+        const std::scoped_lock lock(TheRegistry().mutex);
+        for (auto& root : TheRegistry().hives) root = std::make_shared<RegistryNode>();
+    }
+    for (const auto& set : TheRegistry().setLasting) set();
+}
+
+void SetLastingRegistryValue(Hive hive, std::string_view path, std::string_view valueName, uint32_t number) {
+    TheRegistry().setLasting.push_back([=, path = std::string(path), name = std::string(valueName)] {
+        SetRegistryValue(hive, path, name, std::array{number});
+    });
+    TheRegistry().setLasting.back()();
 }
 
 }  // namespace platform

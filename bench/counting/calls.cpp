@@ -2,6 +2,7 @@
 #include "bench/counting/frame.h"
 #include "bench/counting/measure.h"
 #include "bench/drawn_scene.h"
+#include "driver/adapter/settings.h"
 #include "driver/core/shaders/shader_object.h"
 #include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
@@ -268,6 +269,8 @@ void MeasureAll() {
 int main(int count, char** arguments) {
     // An application has threads, and with them locks and allocations take their longer way.
     std::thread([] {}).join();
+    // Where calls can be queued, they are, whatever would be faster here.
+    platform::SetLastingRegistryValue(platform::Hive::LocalMachine, kSwitchesKey, "QueuedFrames", ~0u);
     const bool isFrame = count > 1 && std::string_view(arguments[1]) == "frame";
     isFrame ? CORE::MeasureFrame() : CORE::MeasureAll();
 }

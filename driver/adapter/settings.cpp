@@ -64,7 +64,7 @@ Switches ReadSwitches() {
         {"LinearTargetAlias", &Switches::linearTargetAlias},     {"Anisotropy", &Switches::anisotropy},
         {"NoNegativeLodBias", &Switches::noNegativeLodBias},     {"FlipWaits", &Switches::flipWaits},
         {"TessellationPercent", &Switches::tessellationPercent}, {"BindingRecorder", &Switches::bindingRecorder},
-        {"QueuePageBytes", &Switches::queuePageBytes},
+        {"QueuePageBytes", &Switches::queuePageBytes},           {"QueuedFrames", &Switches::queuedFrames},
     };
     Switches switches;
     const auto key = RegistryKey::Open(Hive::LocalMachine, kSwitchesKey);

@@ -49,6 +49,7 @@ struct Switches {
     uint32_t flipWaits = 0;            // "FlipWaits": the first write to a shown surface waits for its flip
     uint32_t bindingRecorder = 0;      // "BindingRecorder": a layer keeps what the application has bound
     uint32_t queuePageBytes = 0;       // "QueuePageBytes": of calls that the threading layer hands over at a time
+    uint32_t queuedFrames = 0;         // "QueuedFrames": which of 32 frames in turn it queues, one bit for each
 };
 
 Switches ReadSwitches();

@@ -11,5 +11,7 @@ void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueNa
 void SetRegistryValue(Hive hive, std::string_view path, std::string_view valueName, std::string_view text);
 void CreateRegistryKey(Hive hive, std::string_view path);
 void ClearRegistry();
+// For the beginning of a process: a value that a registry has again that was cleared.
+void SetLastingRegistryValue(Hive hive, std::string_view path, std::string_view valueName, uint32_t number);
 
 }  // namespace platform

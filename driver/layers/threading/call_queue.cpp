@@ -36,7 +36,6 @@ bool CallQueue::Start(uint32_t pageBytes) try {
     pages_ = std::make_unique_for_overwrite<Page[]>(kPages);
     thread_ = std::thread(&CallQueue::Work, this);
     BeginPage();
-    isOpen_ = true;
     return true;
 } catch (const std::exception&) {
     pages_ = nullptr;

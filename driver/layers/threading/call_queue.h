@@ -58,15 +58,12 @@ public:
     };
     bool HasTurn() const { return turns_ != 0 || !IsOpen(); }
 
-    // While it is closed nothing is queued, and calls pass.
+    // While it is closed, as at first, nothing is queued, and calls pass.
     bool IsOpen() const { return isOpen_; }
     void SetOpen(bool isOpen) { isOpen_ = isOpen; }
 
     // Carries out what is left, and lets the thread look out for the next frame.
     void EndFrame();
-
-    // The thread is woken for so many calls. Fewer in a frame aren't worth it.
-    uint32_t BytesToWake() const { return kPagesToWake * pageBytes_; }
 
     // Whether this thread has made the last call that was queued, or that waited for an empty queue.
     bool IsWritersThread() const { return writer_.load(std::memory_order_relaxed) == ThisThread(); }

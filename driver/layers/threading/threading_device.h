@@ -3,7 +3,9 @@
 
 #include "driver/layers/base/bound_state.h"
 #include "driver/layers/threading/call_queue.h"
+#include "driver/layers/threading/faster_way.h"
 #include "driver/layers/threading/refills.h"
+#include "platform/clock.h"
 #include "platform/process.h"
 
 struct CoreServices;
@@ -23,11 +25,15 @@ struct ThreadingDevice : LayerDevice {
     CallQueue queue{*this};
     const D3D11DDI_DEVICEFUNCS* withoutRoom = &next;  // for calls that find none in the queue's page
     MappedRefills refills;
-    uint32_t moves = 0;  // occasions on which the core may have moved buffers that are mapped again and again
+    bool mayRefill = false;  // what is unmapped may be one of them
+    uint32_t moves = 0;      // occasions on which the core may have moved buffers that are mapped again and again
     bool movesBusyConstants = false;  // it does so even then
 
-    uint32_t commandBytes = 0;  // that the core had written when the last frame ended
-    uint32_t smallFrames = 0;   // in a row, until now
+    // Whose calls are queued.
+    FasterWay way;
+    platform::SteadyClock::time_point lastFrameEnd = platform::SteadyClock::now();
+    uint32_t commandBytes = 0;  // that the core had written then
+    uint32_t queuedFrames = 0;  // Switches::queuedFrames, the present frame's bit first
 
     // For the core: by the calls that were carried out, not by those that were made. While the queue is closed, only the
     // runtime knows; it says everything again before the queue opens. The queue's thread writes here, where the

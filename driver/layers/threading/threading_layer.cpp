@@ -7,8 +7,11 @@
 #include "driver/layers/threading/queued_call.h"
 #include "driver/layers/threading/queued_contents.h"
 #include "kernel_driver/adapter_fields.h"
+#include "platform/clock.h"
 
+#include <bit>
 #include <memory>
+#include <utility>
 
 namespace {
 
@@ -146,14 +149,20 @@ void DDI_CALL MapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffe
         MapInCore<entry>(device, hBuffer, subresource, type, flags, mapped);
 }
 
+// What was mapped while the queue was open may be unmapped when it no longer is.
+void NoteRefills(ThreadingDevice& device) {
+    device.mayRefill = device.queue.IsOpen() || !device.refills.AreNone();
+}
+
 template <auto entry>
 void DDI_CALL Unmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource) {
     ThreadingDevice& device = DeviceFrom(hDevice);
-    if (!device.queue.IsOpen()) return (device.next.*entry)(hDevice, hBuffer, subresource);
+    if (!device.mayRefill) return (device.next.*entry)(hDevice, hBuffer, subresource);
     const std::byte* const contents = hBuffer.pDrvPrivate ? device.refills.Unmap(hBuffer) : nullptr;
     if (!contents) return (kPlainFunctions.*entry)(hDevice, hBuffer, subresource);
-    if (!QueuedRefill::Queue(device.queue, hBuffer, contents, StateOf(hBuffer).refilledBytes))
-        device.core->refill(hDevice, hBuffer, contents);
+    if (QueuedRefill::Queue(device.queue, hBuffer, contents, StateOf(hBuffer).refilledBytes)) return;
+    device.core->refill(hDevice, hBuffer, contents);
+    NoteRefills(device);
 }
 
 // The size of a buffer is known from the first update on.
@@ -241,36 +250,37 @@ void LearnState(ThreadingDevice& device) {
     device.learnsState = false;
 }
 
-// By the commands that became of its calls, which are longer than these were in the queue. A frame that opens it has to
-// be larger than one that leaves it open.
-bool IsLarge(ThreadingDevice& device) {
-    const uint32_t bytes = device.core->commandBytes(device.hDevice);
-    const uint32_t ofFrame = bytes - std::exchange(device.commandBytes, bytes);
-    return ofFrame >= device.queue.BytesToWake() * (device.queue.IsOpen() ? 2 : 4);
+void SetOpen(ThreadingDevice& device, bool isOpen) {
+    device.queue.SetOpen(isOpen);
+    device.withoutRoom = isOpen ? &kFunctionsWithoutRoom : &device.next;
+    NoteRefills(device);
 }
 
-void SetOpen(ThreadingDevice& device, bool isOpen) {
+void Change(ThreadingDevice& device) {
+    const bool isOpen = !device.queue.IsOpen();
     if (isOpen) {
         ++device.moves;
         LearnState(device);
     }
-    device.queue.SetOpen(isOpen);
-    device.withoutRoom = isOpen ? &kFunctionsWithoutRoom : &device.next;
+    SetOpen(device, isOpen);
     OfferFunctions<ThreadingLayer>(device);
 }
 
-// The application's own thread is faster with small frames: some in a row close the queue until one is large.
-void EndFrame(ThreadingDevice& device) {
-    constexpr uint32_t kToClose = 4;
-    device.queue.EndFrame();
-    device.smallFrames = IsLarge(device) ? 0 : device.smallFrames + 1;
-    const bool shallOpen = device.smallFrames < kToClose;
-    if (shallOpen != device.queue.IsOpen() && device.refills.AreNone()) SetOpen(device, shallOpen);
+// Whether the next frame's calls are queued: where that is faster, unless the driver's engineers have chosen.
+bool IsNextQueued(ThreadingDevice& device) {
+    if (device.queuedFrames) return (device.queuedFrames = std::rotr(device.queuedFrames, 1)) & 1;
+    const auto now = platform::SteadyClock::now();
+    const uint32_t bytes = device.core->commandBytes(device.hDevice);
+    return device.way.Next(now - std::exchange(device.lastFrameEnd, now),
+                           bytes - std::exchange(device.commandBytes, bytes));
 }
 
 template <auto entry, class Record>
 HRESULT DDI_CALL Show(Record* arguments) {
-    if (arguments) EndFrame(DeviceFrom(arguments->hDevice));
+    if (!arguments) return S_OK;
+    ThreadingDevice& device = DeviceFrom(arguments->hDevice);
+    device.queue.EndFrame();
+    if (IsNextQueued(device) != device.queue.IsOpen()) Change(device);
     return Waiting<entry>::Call(arguments);
 }
 
@@ -370,7 +380,8 @@ void ThreadingDevice::Open(Adapter& adapter) {
     const uint32_t pageBytes = adapter.switches.queuePageBytes;
     if (mayHaveThread)
         hasQueue = queue.Start(pageBytes ? std::min(pageBytes, CallQueue::kPageBytes) : CallQueue::kPageBytes);
-    if (hasQueue) withoutRoom = &kFunctionsWithoutRoom;
+    queuedFrames = adapter.switches.queuedFrames;
+    SetOpen(*this, hasQueue && queuedFrames & 1);
 }
 
 void InstallThreadingLayer(Adapter&, D3D10_2DDI_ADAPTERFUNCS& functions) {

@@ -1,9 +1,9 @@
 // Calls that the driver queues for a thread of its own do what they would have done at once. All other tests run once
 // more with such a queue; here is what only a long one shows.
-#include "driver/adapter/settings.h"
+#include "driver/layers/threading/threading_device.h"
 #include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
-#include "platform/played/registry.h"
+#include "platform/played/clock.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
 #include "tests/random_seed.h"
@@ -88,18 +88,22 @@ TEST(QueuedRequests, HoldForTheCallsBehindThem) {
 
 // --- frames ----------------------------------------------------------------------------------------------------------
 
-// Of these, frames need few to be worth a second thread.
-void MakePagesOf(uint32_t bytes) {
-    platform::SetRegistryValue(platform::Hive::LocalMachine, kSwitchesKey, "QueuePageBytes", std::array{bytes});
-}
+// Some frames are drawn by the application's own thread, others by the driver's, to which calls go a few at a time.
+class SomeFramesQueued {
+public:
+    explicit SomeFramesQueued(std::mt19937& random) : frames_("QueuedFrames", static_cast<uint32_t>(random()) | 2) {}
 
-// Small frames are drawn by the application's own thread, large ones by the driver's. What is bound in one is there in
-// the next.
+private:
+    const SwitchedOn frames_, pageBytes_{"QueuePageBytes", 128};
+};
+
+// What is bound in one frame is there in the next.
 TEST_P(QueuedCalls, ChangeThreadsBetweenFrames) {
     constexpr UINT kWidth = 256;  // so that few draws hide others
-    MakePagesOf(128);
-    host::Adapter ofSmallPages(InfoWith(GetParam(), {adapter_info::kThreadingLayer}));
-    host::Device device(ofSmallPages);
+    std::mt19937 random{RandomSeed()};
+    const SomeFramesQueued someQueued(random);
+    host::Adapter changing(InfoWith(GetParam(), {adapter_info::kThreadingLayer}));
+    host::Device device(changing);
     host::SwapChain chain(device, 4, 4);
     Drawing drawing(device, kWidth, 1);
     drawing.SetShaders(kPassExtra, kExtraIsColor);
@@ -111,7 +115,6 @@ TEST_P(QueuedCalls, ChangeThreadsBetweenFrames) {
             device, std::vector<Vertex>{{-1, 1, 0, 1, color}, {3, 1, 0, 1, color}, {-1, -3, 0, 1, color}}, kVertices);
     }
 
-    std::mt19937 random{RandomSeed()};
     const auto below = [&](size_t end) { return static_cast<uint32_t>(random() % end); };
     uint32_t grey = 0, column = 0, frameSize = 1;
     Pixels expected(kWidth);
@@ -150,6 +153,26 @@ TEST_P(QueuedCalls, ChangeThreadsBetweenFrames) {
         if (below(4) != 0) continue;
         ASSERT_EQ(drawing.Picture(), expected) << "frame " << frame;
     }
+}
+
+// The only test in which time decides: here it is stopped, and frames say how long they take.
+TEST_P(QueuedCalls, AreQueuedWhileThatIsFaster) {
+    const SwitchedOn findsOut("QueuedFrames", 0);
+    host::Adapter choosing(InfoWith(GetParam(), {adapter_info::kThreadingLayer}));
+    host::Device device(choosing);
+    host::SwapChain chain(device, 4, 4);
+    White drawing(device);
+    const CallQueue& queue = LayerWordsOf(device.tables.hDevice).threading->queue;
+    platform::FreezeClock();
+    for (const bool isFaster : {true, false, true}) {
+        for (int frame = 0; frame < 2000; ++frame) {
+            device.Draw(6, 0);
+            platform::AdvanceClock(std::chrono::milliseconds(queue.IsOpen() == isFaster ? 5 : 10));
+            chain.Present();
+        }
+        EXPECT_EQ(queue.IsOpen(), isFaster);
+    }
+    platform::ReleaseClock();
 }
 
 // --- mapped buffers --------------------------------------------------------------------------------------------------
@@ -191,6 +214,8 @@ protected:
         Look();
         EXPECT_THAT(on.TakeErrors(), testing::IsEmpty());
     }
+
+    std::mt19937 random_{RandomSeed()};
 
 private:
     static constexpr uint32_t kSeenBytes = 1 << 16;
@@ -289,7 +314,6 @@ private:
     void Show(Model&) { chain_->Present(); }
 
     static constexpr auto kDiscard = D3D10_DDI_MAP_WRITE_DISCARD;
-    std::mt19937 random_{RandomSeed()};
     host::Device* device_ = nullptr;
     host::SwapChain* chain_ = nullptr;
     host::Kernel* kernel_ = nullptr;
@@ -304,7 +328,7 @@ TEST_P(DynamicBuffers, HoldWhatWasWrittenToThem) {
     using namespace adapter_info;
     Run({}, 1000);
     Run({kThreadingLayer}, 1000);
-    MakePagesOf(128);
+    const SomeFramesQueued someQueued(random_);
     Run({kThreadingLayer}, 1000);
     Run({kThreadingLayer, kNeverKeepMapped}, 1000);
     Run({kThreadingLayer, kNeverKeepMapped, kMoveBusyConstants, kGuardsVertexBuffers}, 1000);
