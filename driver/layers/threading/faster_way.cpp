@@ -55,8 +55,9 @@ void FasterWay::BeginTry(const Round& round) {
     TakeOtherWay();
 }
 
+// Frames may have become faster by themselves, as they do when an application begins: whatever wins is doubted at once.
 void FasterWay::EndTry(bool isFaster) {
-    pause_ = isFaster ? kShortestPause : std::clamp(pause_ * 4, kShortestPause, kLongestPause);
+    pause_ = isFaster ? 1 : std::clamp(pause_ * 4, kShortestPause, kLongestPause);
     toBeat_ = spent_ = 0;
     rounds_ = 0;
     if (!isFaster) TakeOtherWay();

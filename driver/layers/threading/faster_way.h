@@ -37,7 +37,7 @@ private:
 
     Round known_;          // when the way was last doubted
     uint32_t rounds_ = 0;  // since then
-    uint32_t pause_ = 1;
+    uint32_t pause_ = kShortestPause;
 
     // While a way is tried:
     float toBeat_ = 0;  // what a byte may take at most

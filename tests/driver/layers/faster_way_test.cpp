@@ -26,6 +26,12 @@ TEST(FasterWays, AreFoundOut) {
     } kCases[] = {
         {"gains", [](int) { return kGains; }, true, 1.02},
         {"loses", [](int) { return kLoses; }, false, 1.02},
+        {"loses, but all are slow at first",
+         [](int frame) {
+             const double slower = std::max(1.0, 20 - frame / 5.0);
+             return PlayedFrame{kLoses.bytes, kLoses.plain * slower, kLoses.other * slower};
+         },
+         false, 1.03},
         {"every other frame is larger", [](int frame) { return frame % 2 ? kOdd : kEven; }, true, 1.02},
         {"waits for the display", [](int) { return kWaitsForDisplay; }, false, 1.01},
         {"gains where the display lets it", [](int frame) { return frame / 1000 % 2 ? kWaitsForDisplay : kGains; },
