@@ -147,11 +147,9 @@ HRESULT RunBlt(Device& device, const BltSide& to, const BltSide& from, UINT flag
     if (const HRESULT hr = SettleMemory(device, from.resource); Failed(hr)) return hr;
     if (const HRESULT hr = SettleMemory(device, to.resource); Failed(hr)) return hr;
     const CopyExtent all{static_cast<uint32_t>(to.area.right), static_cast<uint32_t>(to.area.bottom), 1};
-    const HRESULT hr = KeepsSamples(to, from, flags, rotation) ? CopyTexels(device, {to.resource, to.part.subresource},
-                                                                            {from.resource, from.part.subresource}, all)
-                                                               : DrawBlt(device, to, from, flags, rotation);
-    if (Succeeded(hr)) NoteWritten(device, to.resource);
-    return hr;
+    return KeepsSamples(to, from, flags, rotation)
+               ? CopyTexels(device, {to.resource, to.part.subresource}, {from.resource, from.part.subresource}, all)
+               : DrawBlt(device, to, from, flags, rotation);
 }
 
 // Both records have the same fields, but for the source's rectangle.

@@ -106,7 +106,7 @@ HRESULT FrameActivity::MakeRoom(Device& device) const {
 // Whether the result will say something.
 bool FrameActivity::Draw(Device& device, const PassSurface& picture, Surface& result) {
     const auto surfaceOf = [&](Surface& surface, bool isWritten) {
-        return SurfaceOfRows(device, surface.memory, 0, surface.memory.layout->rowPitch, surface.width, surface.height,
+        return SurfaceOfRows(device, {surface.memory}, surface.memory.layout->rowPitch, surface.width, surface.height,
                              kActivityTexels, isWritten);
     };
     const auto shrink = [&](Surface& to, Size toSize, Surface& from, Size fromSize) {

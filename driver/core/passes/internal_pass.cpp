@@ -14,6 +14,7 @@
 #include "driver/core/hardware/records/viewport.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/pass_in_force.h"
+#include "driver/core/resources/new_contents.h"
 #include "driver/core/resources/views/surface_states.h"
 #include "kernel_driver/adapter_fields.h"
 
@@ -65,25 +66,32 @@ SfClipViewportPointer WriteViewport(const PassDescription& pass, const HeapSpace
     return {record.offset};
 }
 
-bool ReadsWhatIsWritten(std::span<const PassSurface> surfaces) {
-    return std::ranges::any_of(surfaces, [&](const PassSurface& read) {
-        return read.memory && !read.isWritten && std::ranges::any_of(surfaces, [&](const PassSurface& written) {
-                   return written.isWritten && written.memory == read.memory;
-               });
-    });
+const PassSurface* TargetAmong(std::span<const PassSurface> surfaces) {
+    for (const PassSurface& surface : surfaces)
+        if (surface.isWritten) return &surface;
+    return nullptr;
+}
+
+// What a pass writes beside its target are other slices of it, which no pass reads.
+bool ReadsItsTarget(std::span<const PassSurface> surfaces) {
+    const PassSurface* const target = TargetAmong(surfaces);
+    for (const PassSurface& surface : surfaces)
+        if (target && !surface.isWritten && surface.memory == target->memory) return true;
+    return false;
 }
 
 // Between earlier writes and those of a pass. Depth and unordered access have caches of their own, which would write
 // old contents over the new ones.
 Barrier BarrierAfterWrites(const Resource* resource) {
-    constexpr uint32_t kOtherCaches = D3D10_DDI_BIND_DEPTH_STENCIL | D3D11_DDI_BIND_UNORDERED_ACCESS;
+    constexpr uint32_t kOtherCaches =
+        D3D10_DDI_BIND_DEPTH_STENCIL | D3D11_DDI_BIND_UNORDERED_ACCESS | D3D10_DDI_BIND_STREAM_OUTPUT;
     return resource && !resource->desc.Binds(kOtherCaches) ? Barrier::RenderTargetFlush : Barrier::FullCacheFlush;
 }
 
 // Pixels are spread for the surface that they are drawn to; depth surfaces all have the same tiling.
 TileMode TilingOfTarget(std::span<const PassSurface> surfaces) {
-    const auto target = std::ranges::find(surfaces, true, &PassSurface::isWritten);
-    return target == surfaces.end() ? TileMode::TileY : TileMode{target->state.Get<surface::kTileMode>()};
+    const PassSurface* const target = TargetAmong(surfaces);
+    return target ? TileMode{target->state.Get<surface::kTileMode>()} : TileMode::TileY;
 }
 
 // What a pass leaves behind isn't the application's.
@@ -133,10 +141,12 @@ void InternalPass::Draw(std::span<PassSurface> surfaces, uint32_t instances) {
     assert((depthStencil_ || std::ranges::count(surfaces, true, &PassSurface::isWritten)) &&
            "a pass notes its target as written");
     if (Failed(MakeRoom())) return;
-    if (batch_ != device_.commands.batchFence) StartState();
+    const bool isFirst = batch_ != device_.commands.batchFence;
+    if (isFirst) StartState();
     if (!hasVertices_) WriteVertices();
     if (depthStencil_ && !hasDepthStencil_) WriteDepthStencil();
     BindSurfaces(surfaces);
+    if (isFirst) NoteTarget(surfaces);
     if (description_.isPrimary) WaitForFlip(device_);
     WritePrimitive(device_, {.vertices = kCorners * static_cast<uint32_t>(rectangles_.size()),
                              .start = firstVertex_,
@@ -146,14 +156,14 @@ void InternalPass::Draw(std::span<PassSurface> surfaces, uint32_t instances) {
 
 inline SpaceNeed InternalPass::Need() const {
     const bool hasKernel = description_.kernel.OffsetIn(device_.kernelOffsets, description_.lanes) != 0;
-    const std::span<const uint32_t> code = description_.kernel.For(description_.lanes).code;
+    const KernelBinary& binary = description_.kernel.For(description_.lanes);
     return {
         .commands = kStateBytes + kDrawBytes + kPassEndBytes,
         .dynamic = kRecordAlignment + kConstantsAt + static_cast<uint32_t>(description_.constants.size_bytes()),
         .surfaces = (kMostSurfaces + 1) * sizeof(SurfaceState) + kPassTableBytes,
         .tables = device_.traits.HasTablePool() ? kPassTableBytes : 0,
         .vertices = static_cast<uint32_t>(rectangles_.size()) * kCorners * kMostVertexBytes + kMostVertexBytes,
-        .kernels = hasKernel ? 0 : static_cast<uint32_t>(code.size_bytes()) + kKernelAlignment,
+        .kernels = hasKernel ? 0 : static_cast<uint32_t>(binary.code.size_bytes()) + kKernelAlignment,
     };
 }
 
@@ -310,6 +320,7 @@ inline void InternalPass::WriteVertices() {
 void InternalPass::WriteDepthStencil() {
     hasDepthStencil_ = true;
     const auto& [view, slice, tests] = *depthStencil_;
+    device_.marks.stateDirty |= view.cachedResource->boundMask;
     DepthStencilSurfaces surfaces = RelocateDepthStencil(device_, view);
     surfaces.depth.depthWrite = true;
     surfaces.depth.stencilWrite = surfaces.stencil.surface.address != 0;
@@ -324,7 +335,7 @@ void InternalPass::WriteDepthStencil() {
 // What the batch did before to the memory that is now read or written. Once is enough for passes in a row, unless one
 // goes on writing what it reads.
 inline void InternalPass::WaitForEarlierUse(std::span<const PassSurface> surfaces) {
-    const bool readsOwnWrites = surfaces.size() > 1 && ReadsWhatIsWritten(surfaces);
+    const bool readsOwnWrites = surfaces.size() > 1 && ReadsItsTarget(surfaces);
     for (size_t i = 0; i < surfaces.size(); ++i) {
         const auto& [state, memory, resource, isWritten, offset] = surfaces[i];
         const PassInForce::Use use{readsOwnWrites ? nullptr : memory, state.dwords[0]};
@@ -377,6 +388,14 @@ inline void InternalPass::BindSurfaces(std::span<PassSurface> surfaces) {
         device_.commands.stream.Write(PipeControl{StateInvalidate | TextureInvalidate});
     WriteBindingTable(std::span(offsets).first(surfaces.size()));
     if constexpr (kFamily == Family::Kin11) FlushTargetStateCache(device_);
+}
+
+// What others have to know of the resource that the pass draws to.
+inline void InternalPass::NoteTarget(std::span<const PassSurface> surfaces) {
+    const PassSurface* const target = TargetAmong(surfaces);
+    if (!target || !target->resource || description_.commands.isOnBlocks) return;
+    if (target->state.Get<surface::kAuxiliaryMode>() != 0) target->resource->NoteDrawnTo(device_);
+    NoteWritten(device_, *target->resource);
 }
 
 void InternalPass::WriteBindingTable(std::span<const uint32_t> surfaceStates) {

@@ -9,8 +9,8 @@
 //     }
 //     return pass.Finish();
 //
-// The pass makes room, flushes when it must and then begins anew, and waits for what the batch did to its surfaces
-// before. The caller has prepared them for use.
+// The pass makes room, flushes when it must and then begins anew, waits for what the batch did to its surfaces before,
+// and lets others know what it has written. The caller has prepared the surfaces for use.
 #pragma once
 
 #include "driver/core/cmdbuf/barriers.h"
@@ -91,7 +91,7 @@ constexpr PassRectangle RectangleOfTexels(const TexelArea& target, const TexelAr
 struct PassSurface {
     SurfaceState state{};  // but for its addresses
     GpuAllocation* memory = nullptr;
-    Resource* resource = nullptr;  // whose auxiliary surface the state may name; null for the driver's own memory
+    Resource* resource = nullptr;  // whose contents lie there; null for the driver's own memory
     bool isWritten = false;
     uint64_t offset = 0;  // of the surface in its memory
 };
@@ -152,6 +152,7 @@ private:
     void WaitForEarlierUse(std::span<const PassSurface> surfaces);
     bool Relocate(std::span<PassSurface> surfaces);
     void BindSurfaces(std::span<PassSurface> surfaces);
+    void NoteTarget(std::span<const PassSurface> surfaces);
     void WriteBindingTable(std::span<const uint32_t> surfaceStates);
 
     Device& device_;

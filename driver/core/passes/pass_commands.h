@@ -83,11 +83,15 @@ constexpr auto Join(const std::tuple<Commands...>& commands) {
 //     constexpr PassCommands kWithSampler{{.wm = {.barycentrics = kPerspectivePixel}}};
 struct PassCommands {
     consteval explicit PassCommands(const PassState& state = {})
-        : dwords(Join(CommandsOf(state))), pixel(state.pixel.Dwords()), hasAttribute(state.hasAttribute) {}
+        : dwords(Join(CommandsOf(state))),
+          pixel(state.pixel.Dwords()),
+          hasAttribute(state.hasAttribute),
+          isOnBlocks(state.pixel.fastClear || state.pixel.resolve != FastClearResolve::None) {}
 
     decltype(Join(CommandsOf({}))) dwords;
     std::array<uint32_t, 12> pixel;
     bool hasAttribute;
+    bool isOnBlocks;  // of the auxiliary surface, whose marks are its caller's
 };
 
 inline constexpr PassCommands kPlainPass;

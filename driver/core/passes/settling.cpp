@@ -81,15 +81,6 @@ HRESULT Replacement::End() {
     return S_OK;
 }
 
-void NoteWritten(Device& device, Resource& resource) {
-    resource.onlyTexel.reset();
-    device.marks.stateDirty |= resource.boundMask;  // binding it again makes its readers wait
-    if (resource.depth) resource.depth->NoteWrittenBeneath();
-    if (!resource.desc.IsBuffer()) return;
-    for (uint32_t stage = 0; stage < kStages; ++stage)
-        if (resource.boundCbSlots[stage] != 0) device.marks.cbRangesDirty |= MaskOf(Stage(stage));
-}
-
 HRESULT SettleForSurface(Device& device, Resource& resource, const SurfaceState& state) {
     if (const HRESULT hr = PrepareResourceForUse(device, resource); Failed(hr)) return hr;
     return !resource.HasClearedBlocks() || SeenClearValue(resource, state) ? S_OK

@@ -35,10 +35,6 @@ private:
     bool holdsClear_ = false;
 };
 
-// After a pass has written to the resource's memory: where it is bound, the pipeline may have read the old contents
-// already, or have it settled.
-void NoteWritten(Device& device, Resource& resource);
-
 // For targets and internal passes whose surface has the auxiliary surface with it. What cleared blocks stand for may
 // not exist in its format.
 HRESULT SettleForSurface(Device& device, Resource& resource, const SurfaceState& state);

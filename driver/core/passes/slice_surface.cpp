@@ -52,6 +52,7 @@ PassSurface SurfaceOf(Device& device, Resource& resource, const SlicePart& part,
         *memory.layout, index.mip, index.slice + (isVolume ? 0 : part.depthSlice), isStencil ? 0 : part.plane);
 
     PassSurface surface{.memory = &memory, .resource = &resource, .isWritten = isWritten, .offset = place.offset};
+    if (part.copy && isWritten) surface.resource = nullptr;
     SurfaceState& state = surface.state;
     if (part.copy || isStencil)
         DescribeMemory(device, memory, state);
@@ -68,9 +69,11 @@ PassSurface SurfaceOf(Device& device, Resource& resource, const SlicePart& part,
     return surface;
 }
 
-PassSurface SurfaceOfRows(Device& device, GpuAllocation& memory, uint64_t offset, uint32_t pitch, uint32_t width,
-                          uint32_t height, TexelFormat format, bool isWritten) {
-    PassSurface surface{.memory = &memory, .isWritten = isWritten, .offset = offset};
+PassSurface SurfaceOfRows(Device& device, const BytePlace& first, uint32_t pitch, uint32_t width, uint32_t height,
+                          TexelFormat format, bool isWritten) {
+    const auto& [memory, offset, buffer] = first;
+    PassSurface surface{
+        .memory = &memory, .resource = isWritten ? buffer : nullptr, .isWritten = isWritten, .offset = offset};
     SurfaceState& state = surface.state;
     SetSurfaceFormat(device, state, format.format);
     state.Set<surface::kMemoryControl>(MemoryControl(device, memory));

@@ -6,6 +6,20 @@
 
 namespace CORE {
 
+// Bytes in linear memory.
+struct BytePlace {
+    GpuAllocation& memory;
+    uint64_t offset = 0;
+    Resource* buffer = nullptr;  // whose contents they are, if they aren't the driver's own
+
+    friend BytePlace operator+(const BytePlace& place, uint64_t bytes) {
+        return {place.memory, place.offset + bytes, place.buffer};
+    }
+};
+inline BytePlace BytesOf(Resource& buffer, uint64_t offset) {
+    return {buffer.main, buffer.currentOffset + offset, &buffer};
+}
+
 struct SlicePart {
     uint32_t subresource = 0;
     uint32_t depthSlice = 0;  // of a volume
@@ -33,7 +47,7 @@ TexelFormat RawTexelsOf(uint32_t elementBytes);
 PassSurface SurfaceOf(Device& device, Resource& resource, const SlicePart& part, TexelFormat format, bool isWritten);
 
 // Rows of texels in linear memory.
-PassSurface SurfaceOfRows(Device& device, GpuAllocation& memory, uint64_t offset, uint32_t pitch, uint32_t width,
-                          uint32_t height, TexelFormat format, bool isWritten);
+PassSurface SurfaceOfRows(Device& device, const BytePlace& first, uint32_t pitch, uint32_t width, uint32_t height,
+                          TexelFormat format, bool isWritten);
 
 }  // namespace CORE

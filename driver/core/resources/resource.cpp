@@ -115,6 +115,15 @@ HRESULT CarryOut(Device& device, const Resource& resource, AnyClear clear) {
     return ClearUnorderedAccess(device, view, texel);
 }
 
+[[gnu::noinline]] HRESULT CarryOut(Device& device, const Resource& resource, WaitingClear& waiting) {
+    if (!TakeTurn(device, &waiting)) return S_OK;
+    const ScopedBusy busy(waiting.busy);
+    const ScopedPredicationOff predicationOff(device);
+    const HRESULT hr = CarryOut(device, resource, *waiting.clear);
+    if (Succeeded(hr)) waiting.clear.Change(device.commands.journal) = {};
+    return hr;
+}
+
 // One of its resources may be about to be destroyed, which must not end here.
 HRESULT CarryOut(Device& device, const WaitingCopy& waiting) {
     try {
@@ -129,14 +138,7 @@ HRESULT CarryOut(Device& device, const WaitingCopy& waiting) {
 }  // namespace
 
 HRESULT CarryOutClear(Device& device, Resource& resource) {
-    WaitingClear* const waiting = resource.waitingClear.get();
-    if (!TakeTurn(device, waiting)) return S_OK;
-
-    const ScopedBusy busy(waiting->busy);
-    const ScopedPredicationOff predicationOff(device);
-    const HRESULT hr = CarryOut(device, resource, *waiting->clear);
-    if (Succeeded(hr)) waiting->clear.Change(device.commands.journal) = {};
-    return hr;
+    return resource.waitingClear->IsWaiting() ? CarryOut(device, resource, *resource.waitingClear) : S_OK;
 }
 
 HRESULT CarryOutCopy(Device& device, Resource& resource) {

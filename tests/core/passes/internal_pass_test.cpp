@@ -3,9 +3,11 @@
 #include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/hardware/registers.h"
 #include "driver/core/passes/clears/target_clear.h"
+#include "driver/core/passes/settling.h"
 #include "driver/core/resources/waiting_work.h"
 #include "tests/colors.h"
 #include "tests/core/core_test.h"
+#include "tests/drawing.h"
 
 #include <algorithm>
 #include <array>
@@ -53,6 +55,37 @@ TEST_F(SUITE(InternalPasses), DrawWithAndWithoutAttributes) {
     ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .commands = kPositionsOnly, .width = 8, .height = 8}), S_OK);
     device.Finish();
     EXPECT_THAT(device.Contents(target), testing::Each(0u));
+}
+
+// Nobody else has to note what a pass writes: neither for draws that read it, nor for copies of compressed texels.
+TEST(SUITE(WhatPassesWrite), IsFoundByWhoeverReadsIt) {
+    for (const bool compresses : {false, true}) {
+        SCOPED_TRACE(compresses ? "compressed" : "plain");
+        const SwitchedOn compression{"RenderCompression", compresses};
+        OpenedDevice opened;
+        host::Device& device = opened.device;
+        const auto texture = device.Create(host::Texture{.width = 40, .height = 20, .bind = kTarget | kSampled});
+        const auto view = device.Create(host::ShaderResourceView{texture});
+        Drawing drawing(device, 40, 20);
+        drawing.SetShaders(kPassPosition, kTexelsOfTexture);
+        drawing.SetRectangle(-1, 1, 1, -1);
+        device.PsSetShaderResources(0, 1, &view);
+        device.Draw(6, 0);
+
+        Resource& resource = *ResourceFrom(texture);
+        ASSERT_EQ(SettleForSurface(opened.core, resource, resource.surfaceState), S_OK);
+        const PassRectangle::Attribute green = {0, FloatBits(1), 0, FloatBits(1)};
+        const PassRectangle all{0, 0, 40, 20, green, green, green};
+        InternalPass pass(opened.core, {.kernel = kClearTargetKernel, .width = 40, .height = 20});
+        pass.SetRectangles({&all, 1});
+        PassSurface surface{resource.surfaceState, &resource.main, &resource, true};
+        pass.Draw({&surface, 1});
+        ASSERT_EQ(pass.Finish(), S_OK);
+
+        device.Draw(6, 0);
+        EXPECT_THAT(drawing.Picture(), testing::Each(kGreenTexel));
+        EXPECT_THAT(ReadPicture(device, texture, drawing.kind), testing::Each(kGreenTexel));
+    }
 }
 
 #ifndef NDEBUG

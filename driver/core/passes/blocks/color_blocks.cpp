@@ -122,7 +122,7 @@ HRESULT ForgetBlocks(Device& device, Resource& resource) {
     for (const CopyRectangle& part : CopyRectanglesOf(static_cast<uint32_t>(size / kTexelBytes), kTexelBytes)) {
         if (part.width == 0) continue;
         const PassRectangle zeros = RectangleOfTexels({0, 0, part.width, part.height}, {});
-        PassSurface surface = SurfaceOfRows(device, resource.AuxAllocation(), begin + part.offset, part.pitch,
+        PassSurface surface = SurfaceOfRows(device, {resource.AuxAllocation(), begin + part.offset}, part.pitch,
                                             part.width, part.height, RawTexelsOf(kTexelBytes), true);
         pass.SetRectangles({&zeros, 1});
         pass.Draw({&surface, 1});

@@ -97,6 +97,7 @@ BlockSize DepthBlockOf(uint32_t samples) {
 HRESULT ClearDepthBlocks(Device& device, const DepthStencilView& view, const DepthStencilValue& value,
                          std::span<const D3D10_DDI_RECT> areas) {
     Resource& resource = *view.cachedResource;
+    device.marks.stateDirty |= resource.boundMask;  // for whoever reads it, or needs to know the new clear value
     const WmHzOp clear{.clearDepth = value.clearsDepth, .clearStencil = value.clearsStencil, .stencil = value.stencil};
     for (uint32_t slice = view.firstSlice; slice < view.firstSlice + view.sliceCount; ++slice) {
         if (const HRESULT hr = BeginGraphicsCall(device, kNeed); Failed(hr)) return hr;

@@ -107,7 +107,6 @@ HRESULT ClearNow(Device& device, DepthStencilView& view, const DepthStencilValue
     const D3D10_DDI_RECT extent = ExtentOfMip(resource.desc, view.firstMip);
     const bool clearsAll = rectangles.empty() && view.coversResource;
     if (rectangles.empty()) rectangles = {&extent, 1};
-    device.marks.stateDirty |= resource.boundMask;  // for whoever reads it, or needs to know the new clear value
 
     UpdateHierarchicalDepth(device, resource);
     const bool byBlocks = resource.depth->IsHierarchical() && !device.predicationEnabled;

@@ -144,10 +144,7 @@ HRESULT ClearTarget(Device& device, RenderTargetView& view, const Color& color,
         if (const auto cleared = ClearBlocks(device, view, *resource, TexelOf(view.format, color))) return *cleared;
     if (resource->HasClearedBlocks())
         if (const HRESULT hr = SettleForSurface(device, *resource, view.surfaceState); Failed(hr)) return hr;
-    const HRESULT hr = DrawClear(device, view, *resource, color, rectangles);
-    resource->NoteDrawnTo(device);
-    NoteWritten(device, *resource);
-    return hr;
+    return DrawClear(device, view, *resource, color, rectangles);
 }
 
 // --- device functions ----------------------------------------------------------------------------------------------

@@ -1,6 +1,6 @@
 #include "driver/core/passes/clears/target_fast_clear.h"
 
-#include "driver/core/passes/settling.h"
+#include "driver/core/resources/new_contents.h"
 #include "kernel_driver/adapter_fields.h"
 
 namespace CORE {

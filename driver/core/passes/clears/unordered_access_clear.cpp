@@ -40,7 +40,7 @@ public:
     void Clear(uint32_t first, uint32_t end) {
         for (uint32_t count; first < end; first += count) {
             count = std::min(end - first, kMostCopyTexels);
-            uint64_t offset = view_.cachedResource->currentOffset + view_.offset + uint64_t{first} * format_.bytes;
+            uint64_t offset = view_.offset + uint64_t{first} * format_.bytes;
             for (const CopyRectangle& rows : CopyRectanglesOf(count, format_.bytes)) {
                 if (rows.width > 0) ClearRows(offset, rows.width, rows.height);
                 offset += uint64_t{rows.width} * rows.height * format_.bytes;
@@ -57,8 +57,8 @@ private:
 
     void ClearRows(uint64_t offset, uint32_t width, uint32_t height) {
         const PassRectangle rows = Painted(0, 0, static_cast<float>(width), static_cast<float>(height), texel_);
-        PassSurface surface =
-            SurfaceOfRows(device_, *view_.memory, offset, width * format_.bytes, width, height, format_, true);
+        PassSurface surface = SurfaceOfRows(device_, BytesOf(*view_.cachedResource, offset), width * format_.bytes,
+                                            width, height, format_, true);
         pass_.SetRectangles({&rows, 1});
         pass_.Draw({&surface, 1});
     }
@@ -132,9 +132,7 @@ HRESULT ClearUnorderedAccess(Device& device, View& view, const Texel& texel,
         if (const auto cleared = ClearBlocks(device, view, *resource, texel, kRowsOfAccessedBlock)) return *cleared;
     if (const HRESULT hr = SettleMemory(device, *resource); Failed(hr)) return hr;
     const auto clear = resource->desc.IsBuffer() ? ClearBuffer : ClearTexture;
-    const HRESULT hr = clear(device, view, texel, rectangles);
-    NoteWritten(device, *resource);
-    return hr;
+    return clear(device, view, texel, rectangles);
 }
 
 // --- device functions ------------------------------------------------------------------------------------------------

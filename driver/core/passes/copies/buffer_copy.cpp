@@ -3,7 +3,7 @@
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
-#include "driver/core/passes/slice_surface.h"
+#include "driver/core/resources/new_contents.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
 
 #include <bit>
@@ -31,6 +31,7 @@ HRESULT CopyDwordsByCommands(Device& device, const BytePlace& to, const BytePlac
             MiCopyMemMem{AddressOf(to.memory, to.offset + done), AddressOf(from.memory, from.offset + done), isGlobal});
     }
     ForceBarrier(device, Barrier::ReadCacheInvalidate);
+    if (to.buffer) NoteWritten(device, *to.buffer);
     return S_OK;
 }
 
@@ -66,8 +67,8 @@ private:
         const PassRectangle rows = RectangleOfTexels({0, 0, width, height}, {0, 0, width, height});
         const uint32_t pitch = width * format.bytes;
         PassSurface surfaces[] = {
-            SurfaceOfRows(device_, to_.memory, to_.offset + done_, pitch, width, height, format, true),
-            SurfaceOfRows(device_, from_.memory, from_.offset + done_, pitch, width, height, format, false),
+            SurfaceOfRows(device_, to_ + done_, pitch, width, height, format, true),
+            SurfaceOfRows(device_, from_ + done_, pitch, width, height, format, false),
         };
         pass_.SetRectangles({&rows, 1});
         pass_.Draw(surfaces);

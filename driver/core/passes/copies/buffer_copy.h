@@ -1,14 +1,9 @@
 // Copies of bytes in linear memory.
 #pragma once
 
-#include "driver/core/memory/gpu_allocation.h"
+#include "driver/core/passes/slice_surface.h"
 
 namespace CORE {
-
-struct BytePlace {
-    GpuAllocation& memory;
-    uint64_t offset = 0;
-};
 
 // The ranges don't overlap. Obeys the application's predicate, as a draw does. A failure is reported already.
 HRESULT CopyBytes(Device& device, const BytePlace& to, const BytePlace& from, uint32_t size);

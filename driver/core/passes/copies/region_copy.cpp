@@ -25,8 +25,8 @@ struct Copy {
     CopyExtent extent;
 
     bool IsInBuffers() const { return to.resource.desc.IsBuffer() && from.resource.desc.IsBuffer(); }
-    BytePlace ToBytes() const { return {to.resource.main, uint64_t{to.resource.currentOffset} + to.x}; }
-    BytePlace FromBytes() const { return {from.resource.main, uint64_t{from.resource.currentOffset} + from.x}; }
+    BytePlace ToBytes() const { return BytesOf(to.resource, to.x); }
+    BytePlace FromBytes() const { return BytesOf(from.resource, from.x); }
 };
 
 // --- routes ----------------------------------------------------------------------------------------------------------
@@ -183,9 +183,7 @@ const Route* RoutesOf(const Copy& copy) {
 HRESULT Run(Device& device, const Copy& copy) {
     const Route* route = RoutesOf(copy);
     while (!route->fits(device, copy)) ++route;
-    const HRESULT hr = route->run(device, copy);
-    if (Succeeded(hr)) NoteWritten(device, copy.to.resource);
-    return hr;
+    return route->run(device, copy);
 }
 
 // All slices of a mip have the same size, and so the same pass.

@@ -16,9 +16,7 @@ void DDI_CALL CopyStructureCount(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hD
 
     Device& device = DeviceFrom(hDevice);
     if (Failed(SettleMemory(device, *buffer))) return;
-    const uint64_t offset = uint64_t{buffer->currentOffset} + dstByteOffset;
-    if (Succeeded(CopyBytes(device, {buffer->main, offset}, {view->counter.memory}, sizeof(uint32_t))))
-        NoteWritten(device, *buffer);
+    CopyBytes(device, BytesOf(*buffer, dstByteOffset), {view->counter.memory}, sizeof(uint32_t));
 }
 
 }  // namespace CORE

@@ -156,7 +156,7 @@ HRESULT CopyTexels(Device& device, const CopySide& to, const CopySide& from, con
 HRESULT CopyRows(Device& device, const CopySide& to, const LinearTexels& rows, const CopyExtent& extent) {
     const auto source = [&](uint32_t, TexelFormat format) {
         const TexelArea area = AreaOf(to, 0, extent);
-        return SurfaceOfRows(device, rows.memory, rows.offset, rows.pitch, area.width, area.height, format, false);
+        return SurfaceOfRows(device, {rows.memory, rows.offset}, rows.pitch, area.width, area.height, format, false);
     };
     const uint32_t elementBytes = ElementBytesOf(to.resource, 0, to.copy);
     if (elementBytes == kTripleBytes) return CopyTriples(device, to, extent, 0, 0, source);
@@ -172,7 +172,7 @@ HRESULT CopyIntoRows(Device& device, const LinearTexels& rows, const CopySide& f
     const TexelArea area = AreaOf(from, 0, extent);
     const PassRectangle rectangle = RectangleOfTexels({0, 0, area.width, area.height}, area);
     PassSurface surfaces[] = {
-        SurfaceOfRows(device, rows.memory, rows.offset, rows.pitch, area.width, area.height, format, true),
+        SurfaceOfRows(device, {rows.memory, rows.offset}, rows.pitch, area.width, area.height, format, true),
         Read(device, from, 0, 0, format),
     };
     InternalPass pass(

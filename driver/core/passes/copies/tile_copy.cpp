@@ -33,8 +33,7 @@ public:
         HRESULT hr = S_OK;
         for (uint32_t done = 0, count; done < row.count && Succeeded(hr); done += count) {
             count = std::min(row.count - done, mostTiles);
-            hr = Draw({row.subresource, row.x + done, row.y, row.z, count},
-                      {linear.memory, linear.offset + uint64_t{done} * kTileBytes});
+            hr = Draw({row.subresource, row.x + done, row.y, row.z, count}, linear + uint64_t{done} * kTileBytes);
         }
         return hr;
     }
@@ -65,11 +64,11 @@ private:
         const uint32_t firstSlice = row.z * shape_.depth;
         const auto depth = static_cast<uint32_t>(BoxOf(resource_.desc, row.subresource).back);
         const auto surfacesOf = [&](uint32_t slice) {
-            const uint64_t offset = linear.offset + uint64_t{slice} * shape_.height * pitch;
+            const BytePlace place = linear + uint64_t{slice} * shape_.height * pitch;
             const uint32_t rows = (row.count * shape_.depth - slice) * shape_.height;
             std::array surfaces = {
                 SurfaceOf(device_, resource_, {row.subresource, firstSlice + slice}, format, IsToTiles()),
-                SurfaceOfRows(device_, linear.memory, offset, pitch, width, rows, format, !IsToTiles())};
+                SurfaceOfRows(device_, place, pitch, width, rows, format, !IsToTiles())};
             return surfaces;
         };
 
@@ -103,7 +102,7 @@ private:
 HRESULT CopyBufferTiles(Device& device, Resource& resource, const TileRow& row, const BytePlace& linear,
                         Direction direction) {
     const uint64_t first = uint64_t{row.x} * kTileBytes;
-    const BytePlace tiles{resource.main, first};
+    const BytePlace tiles = BytesOf(resource, first);
     const auto bytes =
         static_cast<uint32_t>(std::min(uint64_t{row.count} * kTileBytes, resource.desc.ByteSize() - first));
     return direction == Direction::ToTiles ? CopyBytes(device, tiles, linear, bytes)
@@ -188,11 +187,9 @@ void DDI_CALL CopyTiles(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hTiledResou
     const HRESULT hr = ForEachRow(device, region, [&](const TileShape& shape, const TileRow& row, uint64_t offset) {
         const uint64_t first = bufferOffset + offset, size = buffer->desc.ByteSize();
         if (first > size || uint64_t{row.count} * kTileBytes > size - first) return E_INVALIDARG;
-        return ResultOfPass(
-            CopyRow(device, *region.resource, shape, row, {buffer->main, buffer->currentOffset + first}, direction));
+        return ResultOfPass(CopyRow(device, *region.resource, shape, row, BytesOf(*buffer, first), direction));
     });
-    if (Failed(hr)) return ReportOnce(device, hr, region.Site());
-    NoteWritten(device, direction == Direction::ToTiles ? *region.resource : *buffer);
+    if (Failed(hr)) ReportOnce(device, hr, region.Site());
 }
 
 void DDI_CALL UpdateTiles(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst,
@@ -206,8 +203,7 @@ void DDI_CALL UpdateTiles(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst,
         return UploadRow(device, *region.resource, shape, row,
                          static_cast<const std::byte*>(pData) + static_cast<size_t>(offset));
     });
-    if (Failed(hr)) return ReportOnce(device, hr, region.Site());
-    NoteWritten(device, *region.resource);
+    if (Failed(hr)) ReportOnce(device, hr, region.Site());
 }
 
 }  // namespace CORE

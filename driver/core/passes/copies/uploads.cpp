@@ -9,8 +9,8 @@ namespace CORE {
 HRESULT LinearUploadPass(Device& device, Resource& destination, uint32_t subresource, const D3D10_DDI_BOX& box,
                          const LinearTexels& rows) {
     if (destination.desc.IsBuffer())
-        return ResultOfPass(CopyBytes(device, {destination.main, uint64_t{destination.currentOffset} + box.left},
-                                      {rows.memory, rows.offset}, box.right - box.left));
+        return ResultOfPass(
+            CopyBytes(device, BytesOf(destination, box.left), {rows.memory, rows.offset}, box.right - box.left));
     return ResultOfPass(CopyRows(device, CornerOf(destination, subresource, box), rows, ExtentOf(box)));
 }
 

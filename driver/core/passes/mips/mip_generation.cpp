@@ -70,7 +70,6 @@ void DDI_CALL GenMips(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADERRESOURCEVIEW hSR
     HRESULT hr = S_OK;
     for (uint32_t mip = view->firstMip + 1; mip < view->firstMip + view->mipCount && Succeeded(hr); ++mip)
         hr = WriteMip(device, {*resource, *view, mip, texels});
-    NoteWritten(device, *resource);  // after a failure some of them are
 }
 
 }  // namespace CORE

@@ -85,7 +85,6 @@ std::optional<PassSurface> ForwardClear(Device& device, Resource& to, uint32_t s
     view.firstSlice = index.slice;
     const std::optional<HRESULT> hr = ClearBlocks(device, view, to, texel);
     if (!hr || Failed(*hr)) return {};
-    to.NoteDrawnTo(device);
     return SlicesOf(device, view, to);
 }
 
@@ -105,8 +104,7 @@ void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resour
         if (Failed(SettleMemory(device, to))) return;
         target = SurfaceOf(device, to, {.subresource = toSubresource}, texels, true);
     }
-    if (Succeeded(DrawResolve(device, *target, from, fromSubresource, texels.format, to.desc.isPrimary, ontoClear)))
-        NoteWritten(device, to);
+    DrawResolve(device, *target, from, fromSubresource, texels.format, to.desc.isPrimary, ontoClear);
 }
 
 HRESULT ResolveToShow(Device& device, Resource& resource, uint32_t subresource) {

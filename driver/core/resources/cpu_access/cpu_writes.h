@@ -1,9 +1,8 @@
 // Where the CPU writes what a buffer shall hold next, while the GPU still reads what it held before.
 #pragma once
 
-#include "driver/core/bindings/constant_buffers.h"
 #include "driver/core/cmdbuf/call_recorder.h"
-#include "driver/core/resources/resource.h"
+#include "driver/core/resources/new_contents.h"
 
 namespace CORE {
 
@@ -18,18 +17,6 @@ HRESULT MoveContents(Device& device, Resource& buffer, std::byte*& place);
 
 // For contents where the GPU reads nothing, as the application promises.
 HRESULT WriteNoOverwrite(Device& device, Resource& buffer, std::byte*& place);
-
-// Where the resource is bound, it is sent again.
-inline void NoteNewContents(Device& device, Resource& resource) {
-    if (IsAnyMarked(resource.boundMask, kConstantsOfDraws)) return NoteNewConstants(device, resource);
-    device.marks.stateDirty |= resource.boundMask;
-}
-
-// After every write to a resource, so that the pipeline finds its newest contents.
-inline void NoteCpuWrite(Device& device, Resource& resource) {
-    if (resource.depth) resource.depth->NoteWrittenBeneath();
-    NoteNewContents(device, resource);
-}
 
 // --- the fast road -------------------------------------------------------------------------------------------------
 

@@ -145,7 +145,6 @@ HRESULT MapMemory(Device& device, Resource& resource, uint32_t subresource, D3D1
 HRESULT Map(Device& device, Resource& resource, uint32_t subresource, D3D10_DDI_MAP type, UINT flags,
             D3D10DDI_MAPPED_SUBRESOURCE& mapped) try {
     if (subresource >= resource.desc.SubresourceCount()) return E_INVALIDARG;
-    if (type != D3D10_DDI_MAP_READ) resource.onlyTexel.reset();
     if (resource.extension && ShowsMemory(device, resource)) [[unlikely]]
         return MapMemory(device, resource, subresource, type, flags, mapped);
     if (!resource.desc.IsBuffer()) return MapTexture(device, resource, subresource, type, flags, mapped);
@@ -217,7 +216,7 @@ void DDI_CALL ResourceUnmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResour
     Device& device = DeviceFrom(hDevice);
     const HRESULT hr = resource->maps ? WriteBack(device, *resource, subresource) : S_OK;
     if (resource->mappedSubresources > 0 && --resource->mappedSubresources == 0) UnlockAll(device, *resource);
-    NoteCpuWrite(device, *resource);
+    NoteWritten(device, *resource);
     if (Failed(hr)) ReportOnce(device, hr, ErrorSite::Map);
 }
 

@@ -158,7 +158,6 @@ HRESULT Check(const Update& update) {
 
 HRESULT Upload(Device& device, const Update& update) {
     const ResourceDesc& desc = update.resource.desc;
-    update.resource.onlyTexel.reset();
     if (Succeeded(WriteInPlace(device, update))) return S_OK;
     if (desc.IsBuffer()) return UploadBytes(device, update);
     return NeedsCopy(update.resource) ? UploadThroughCopy(device, update) : UploadTexels(device, update);
@@ -188,7 +187,7 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
     const ResourceDesc& desc = resource->desc;
     if (IsWrittenByCpu(device, desc, pDstBox, copyFlags)) {
         WriteBuffer(device, *resource, pDstBox, pSysMem, copyFlags);
-        return NoteCpuWrite(device, *resource);
+        return NoteNewContents(device, *resource);
     }
     const Update update{*resource,
                         dstSubresource,
@@ -208,7 +207,7 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
     }
     if (Failed(hr))
         ReportOnce(device, hr, desc.Binds(kInputs) ? ErrorSite::UpdateSubresource : ErrorSite::UpdateTexture);
-    NoteCpuWrite(device, *resource);
+    NoteWritten(device, *resource);
 }
 
 void DDI_CALL DefaultConstantBufferUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, UINT,
@@ -222,7 +221,7 @@ void DDI_CALL DefaultConstantBufferUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice,
         return ResourceUpdateSubresourceUP(hDevice, hDst, 0, pDstBox, pSysMem, 0, 0, copyFlags);
     }
     WriteBuffer(device, *buffer, pDstBox, pSysMem, copyFlags);
-    NoteCpuWrite(device, *buffer);
+    NoteNewContents(device, *buffer);
 }
 
 }  // namespace CORE
