@@ -99,8 +99,10 @@ HRESULT Reclaim(Device& device, Resource& resource, D3DDDI_RECLAIM_RESULT& worst
     return ForgetBlocks(device, resource);
 }
 
+using Resources = std::span<const D3D10DDI_HRESOURCE>;
+
 template <class Report>
-HRESULT Reclaim(Device& device, std::span<const D3D10DDI_HRESOURCE> resources, Report report) {
+HRESULT Reclaim(Device& device, Resources resources, Report report) {
     for (size_t i = 0; i < resources.size(); ++i) {
         Resource* const resource = ResourceFrom(resources[i]);
         auto worst = D3DDDI_RECLAIM_RESULT_OK;
@@ -111,9 +113,27 @@ HRESULT Reclaim(Device& device, std::span<const D3D10DDI_HRESOURCE> resources, R
     return S_OK;
 }
 
+// After a failure the application tries again, and looks at the answers to that.
+template <class Report>
+HRESULT ReclaimForApplication(Device& device, Resources resources, Report report) {
+    if (const HRESULT hr = Reclaim(device, resources, report); Failed(hr)) return hr;
+    for (const D3D10DDI_HRESOURCE handle : resources) {
+        if (Resource* const resource = ResourceFrom(handle))
+            ForEachMemory(*resource, [](GpuAllocation& memory) { return NoteLossTold(memory), S_OK; });
+    }
+    return S_OK;
+}
+
+// Whether they are as if they had never been lent.
+bool TakeBack(Device& device, Resources resources) {
+    bool areKept = true;
+    const auto look = [&](size_t, D3DDDI_RECLAIM_RESULT result) { areKept &= result == D3DDDI_RECLAIM_RESULT_OK; };
+    return Succeeded(Reclaim(device, resources, look)) && areKept;
+}
+
 }  // namespace
 
-// After a failure the application goes on using them all.
+// After a failure the application goes on using them all. If that can't be, it hears what is lost when it reclaims them.
 HRESULT DDI_CALL OfferResources1(DXGI_DDI_ARG_OFFERRESOURCES1* arguments) {
     if (!arguments) return S_OK;
     Device& device = DeviceFrom(arguments->hDevice);
@@ -129,26 +149,26 @@ HRESULT DDI_CALL OfferResources1(DXGI_DDI_ARG_OFFERRESOURCES1* arguments) {
                                    static_cast<uint8_t>(flags));
         });
         if (Succeeded(hr)) continue;
-        Reclaim(device, handles.first(i + 1), [](size_t, D3DDDI_RECLAIM_RESULT) {});
-        return hr;
+        return hr == D3DDDIERR_DEVICEREMOVED || TakeBack(device, handles.first(i + 1)) ? hr : S_OK;
     }
     return S_OK;
 }
 
 HRESULT DDI_CALL ReclaimResources(DXGI_DDI_ARG_RECLAIMRESOURCES* arguments) {
     if (!arguments) return S_OK;
-    return Reclaim(DeviceFrom(arguments->hDevice), {arguments->phResources, arguments->Resources},
-                   [&](size_t i, D3DDDI_RECLAIM_RESULT result) {
-                       if (arguments->pDiscarded) arguments->pDiscarded[i] = result != D3DDDI_RECLAIM_RESULT_OK;
-                   });
+    return ReclaimForApplication(DeviceFrom(arguments->hDevice), {arguments->phResources, arguments->Resources},
+                                 [&](size_t i, D3DDDI_RECLAIM_RESULT result) {
+                                     if (arguments->pDiscarded)
+                                         arguments->pDiscarded[i] = result != D3DDDI_RECLAIM_RESULT_OK;
+                                 });
 }
 
 HRESULT DDI_CALL ReclaimResources1(DXGI_DDI_ARG_RECLAIMRESOURCES1* arguments) {
     if (!arguments) return S_OK;
-    return Reclaim(DeviceFrom(arguments->hDevice), {arguments->phResources, arguments->Resources},
-                   [&](size_t i, D3DDDI_RECLAIM_RESULT result) {
-                       if (arguments->pResults) arguments->pResults[i] = result;
-                   });
+    return ReclaimForApplication(DeviceFrom(arguments->hDevice), {arguments->phResources, arguments->Resources},
+                                 [&](size_t i, D3DDDI_RECLAIM_RESULT result) {
+                                     if (arguments->pResults) arguments->pResults[i] = result;
+                                 });
 }
 
 }  // namespace CORE

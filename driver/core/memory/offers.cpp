@@ -4,6 +4,7 @@
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/memory/memory_failure.h"
 
+#include <algorithm>
 #include <mutex>
 #include <utility>
 
@@ -11,7 +12,10 @@ namespace CORE {
 namespace {
 
 constexpr UINT kAllowDecommit = 1;
-constexpr uint8_t kIsOffered = 0x80;  // of GpuAllocation::offerFlags: the kernel driver has it
+
+// Of GpuAllocation::offerFlags.
+constexpr uint8_t kIsOffered = 0x80;  // the kernel driver has it
+constexpr uint8_t kIsLost = 0x40;     // it came back without its contents, and nobody has heard of that yet
 
 // With Memory::residency held. Reclaiming makes the memory resident again, so it counts as that all the time; only
 // nobody may evict it meanwhile.
@@ -27,7 +31,7 @@ HRESULT Offer(const RuntimeLink& runtime, GpuAllocation& allocation, UINT priori
     if (!offer) return E_NOTIMPL;
     const HRESULT hr = Traced(offer(runtime.hRTDevice, &arguments), RefusedRequest::Offer);
     if (Failed(hr)) return hr;
-    allocation.offerFlags = kIsOffered;
+    allocation.offerFlags = kIsOffered | (allocation.offerFlags & kIsLost);
     allocation.Leave();
     return S_OK;
 }
@@ -43,7 +47,7 @@ HRESULT OfferAllocation(Device& device, GpuAllocation& allocation, uint8_t prior
         return Offer(device.runtime, allocation, priority, flags);
     }
     allocation.offerPriority = priority;
-    allocation.offerFlags = flags & kAllowDecommit;
+    allocation.offerFlags = (flags & kAllowDecommit) | (allocation.offerFlags & kIsLost);
     device.memory.hasWaitingOffers = true;
     return unlocked;
 }
@@ -81,7 +85,7 @@ HRESULT ReclaimAtOnce(const RuntimeLink& runtime, GpuAllocation& allocation, BOO
 }  // namespace
 
 HRESULT ReclaimAllocation(Device& device, GpuAllocation& allocation, D3DDDI_RECLAIM_RESULT& result) {
-    result = D3DDDI_RECLAIM_RESULT_OK;
+    result = allocation.offerFlags & kIsLost ? D3DDDI_RECLAIM_RESULT_DISCARDED : D3DDDI_RECLAIM_RESULT_OK;
     if (CancelWaitingOffer(allocation) || !(allocation.offerFlags & kIsOffered)) return S_OK;
     const RuntimeLink& runtime = device.runtime;
     const bool hasResults = runtime.interfaceVersion >= kInterface22 && runtime.kernel.pfnReclaimAllocations3Cb;
@@ -100,11 +104,16 @@ HRESULT ReclaimAllocation(Device& device, GpuAllocation& allocation, D3DDDI_RECL
     }
     if (Failed(Traced(hr, RefusedRequest::Reclaim)) && hr != E_PENDING) return hr;
     if (hasResults)
-        result = static_cast<D3DDDI_RECLAIM_RESULT>(answer);
+        result = std::max(result, static_cast<D3DDDI_RECLAIM_RESULT>(answer));
     else if (answer)
         result = D3DDDI_RECLAIM_RESULT_DISCARDED;
-    if (result != D3DDDI_RECLAIM_RESULT_NOT_COMMITTED) allocation.offerFlags = 0;
+    if (result != D3DDDI_RECLAIM_RESULT_NOT_COMMITTED)
+        allocation.offerFlags = result == D3DDDI_RECLAIM_RESULT_DISCARDED ? kIsLost : 0;
     return S_OK;
+}
+
+void NoteLossTold(GpuAllocation& allocation) {
+    allocation.offerFlags &= ~kIsLost;
 }
 
 }  // namespace CORE

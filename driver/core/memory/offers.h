@@ -14,8 +14,9 @@ bool CancelWaitingOffer(GpuAllocation& allocation);
 
 void MakeWaitingOffers(Device& device);
 
-// Takes the memory back and says whether it still has its contents. What is no longer committed stays on offer, and
-// nobody may use it.
+// Takes the memory back and says whether it still has its contents, again and again until the application has heard of a
+// loss. What is no longer committed stays on offer, and nobody may use it.
 HRESULT ReclaimAllocation(Device& device, GpuAllocation& allocation, D3DDDI_RECLAIM_RESULT& result);
+void NoteLossTold(GpuAllocation& allocation);
 
 }  // namespace CORE

@@ -122,6 +122,28 @@ TEST_P(Residency, IsNeverHalfOffered) {
     expectContents();
 }
 
+// The system may have used the first texture when the second one can't be offered, or taken back.
+TEST_P(Residency, ContentsAreNeverLostInSilence) {
+    const D3D10DDI_HRESOURCE textures[] = {Texture(), Texture()};
+    adapter.kernel.DiscardOffered(true);
+    using host::KernelCall;
+    for (const auto call : {KernelCall::OfferAllocations2, KernelCall::ReclaimAllocations3}) {
+        for (const auto texture : textures) ReadPicture(device, texture, {.width = kSize, .height = kSize});
+        adapter.kernel.FailCall(call, 3, E_OUTOFMEMORY);  // each texture has two pieces
+        EXPECT_EQ(device.dxgi.OfferResources1({.phResources = textures, .Resources = 2, .Priority = 1}), S_OK);
+        std::array<BOOL, 2> discarded{};
+        const auto reclaim = [&] {
+            return device.dxgi.ReclaimResources(
+                {.phResources = textures, .pDiscarded = discarded.data(), .Resources = 2});
+        };
+        if (call == KernelCall::ReclaimAllocations3) EXPECT_EQ(reclaim(), E_OUTOFMEMORY);
+        EXPECT_EQ(reclaim(), S_OK);
+        EXPECT_THAT(discarded, ElementsAre(TRUE, call == KernelCall::ReclaimAllocations3));
+        EXPECT_EQ(reclaim(), S_OK);
+        EXPECT_THAT(discarded, Each(FALSE));
+    }
+}
+
 // An application may destroy what it has lent. Buffers hand their memory on to one another.
 TEST_P(Residency, LentMemoryServesNobodyElse) {
     constexpr UINT kBytes = 4096;
