@@ -264,4 +264,28 @@ TEST_P(CpuAccess, DiscardsWaitWhereThereIsNoMemoryForAnotherCopy) {
     }
 }
 
+// The kernel driver may refuse the very batch that reads the old contents. The application hears of that, and has its
+// new ones all the same.
+TEST_P(CpuAccess, DiscardsNeedNothingOfTheBatchThatTheyWaitFor) {
+    constexpr Rows kRows{4096};
+    const auto buffer = device.Create(Buffer{.size = kRows.bytes, .bind = kVertices, .usage = kDynamic}),
+               copy = device.Create(Buffer{.size = kRows.bytes, .usage = kStaging});
+    const auto write = [&](uint32_t seed) {
+        const auto mapped = device.Map(buffer, D3D10_DDI_MAP_WRITE_DISCARD);
+        ASSERT_TRUE(mapped.pData);
+        std::ranges::copy(Pattern(kRows.bytes, seed), static_cast<uint8_t*>(mapped.pData));
+        device.Unmap(buffer);
+        device.CatchUp();
+    };
+    write(1);
+    device.ResourceCopy(copy, buffer);
+    device.CatchUp();
+    for (uint32_t nth = 1; nth <= 8; ++nth) adapter.kernel.FailCall(host::KernelCall::Allocate, nth, E_OUTOFMEMORY);
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+    write(2);
+    adapter.kernel.CancelFailures();
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
+    EXPECT_EQ(ReadMapped(device, buffer, kRows), Pattern(kRows.bytes, 2));
+}
+
 }  // namespace

@@ -75,7 +75,7 @@ HRESULT TakeFreshMemory(Device& device, Resource& buffer, GpuAllocation* old) {
     if (KeepsMemory(buffer)) return LockAllocationForCpu(device, LockFlags::Write, buffer.main);
     const uint32_t capacity = EndPeriod(device, buffer.ring);
     if (capacity != buffer.ring.capacity && Succeeded(ResizeRing(device, buffer, capacity, old))) return S_OK;
-    return RenameAllocation(device, buffer.main, old);
+    return DiscardMemory(device, buffer.main, old);
 }
 
 // Some adapters want it so for constants that the GPU may be reading, whatever the application promises. Once a batch
@@ -99,6 +99,14 @@ void CountWrap(DiscardRing& ring) {
 }
 
 }  // namespace
+
+HRESULT DiscardMemory(Device& device, GpuAllocation& memory, GpuAllocation* old) {
+    const uint32_t refusedBefore = device.commands.refusedBatches;
+    const HRESULT hr = RenameAllocation(device, memory, old);
+    if (Succeeded(hr) || device.commands.refusedBatches == refusedBefore) return hr;
+    ReportError(device, hr, ErrorSite::Flush);
+    return LockAllocationForCpu(device, LockFlags::Write, memory);
+}
 
 void RecordBufferOffset(Device& device, D3D10DDI_HRESOURCE hBuffer, uint32_t offset) {
     RecordOrRun<SetBufferOffset>(device, hBuffer, offset);

@@ -6,6 +6,10 @@
 
 namespace CORE {
 
+// RenameAllocation for contents that replace all old ones. If that takes a batch that is refused, the application hears of
+// it, and the memory is free all the same.
+HRESULT DiscardMemory(Device& device, GpuAllocation& memory, GpuAllocation* old = nullptr);
+
 // For contents that replace all old ones. `old` gets the memory of those when it is no longer the buffer's.
 HRESULT DiscardContents(Device& device, Resource& buffer, std::byte*& place, GpuAllocation* old = nullptr);
 

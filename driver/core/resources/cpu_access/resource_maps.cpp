@@ -112,7 +112,7 @@ HRESULT MapTexture(Device& device, Resource& resource, uint32_t subresource, D3D
     const bool isLinear = memory.layout->IsLinear(), isFresh = TakesFreshMemory(desc, type) && !IsCopied(resource);
     // What is there stays until there is room for the new contents.
     if (isFresh && !isLinear) MakeRows(resource, subresource, memory.layout->rowPitch);
-    HRESULT hr = isFresh ? RenameAllocation(device, memory) : SubmitUses(device, memory, type, flags);
+    HRESULT hr = isFresh ? DiscardMemory(device, memory) : SubmitUses(device, memory, type, flags);
     if (Failed(hr)) return hr;
 
     // What the CPU can't reach itself has a copy.
