@@ -24,11 +24,19 @@ HRESULT WaitForGpu(Device& device, LockFlags flags, const AllocationState& memor
     return IsGone(device) ? D3DDDIERR_DEVICEREMOVED : S_OK;
 }
 
+bool MayWait(LockFlags flags) {
+    return Has(flags, LockFlags::IgnoreSync) || !Has(flags, LockFlags::DonotWait);
+}
+
 // Released memory keeps its own while it waits. Who has another way than to wait for it takes that.
 bool FreeAddresses(Device& device, LockFlags flags) {
-    const bool mayWait = Has(flags, LockFlags::IgnoreSync) || !Has(flags, LockFlags::DonotWait);
     Memory& memory = device.memory;
-    return mayWait ? FreeDeferredMemory(device) : memory.releases.FreeAllPassed(CompletedFence(memory));
+    return MayWait(flags) ? FreeDeferredMemory(device) : memory.releases.FreeAllPassed(CompletedFence(memory));
+}
+
+// Whether some will be free without anybody's doing, so that it makes sense to ask again.
+bool AreAddressesOnTheirWay(const Device& device) {
+    return !device.memory.releases.IsEmpty() && IsPending(device, device.commands.lastSubmittedFence);
 }
 
 HRESULT MapForCpu(Device& device, LockFlags flags, GpuAllocation& allocation) {
@@ -37,6 +45,7 @@ HRESULT MapForCpu(Device& device, LockFlags flags, GpuAllocation& allocation) {
     const auto lock = [&] { return device.runtime.kernel.pfnLock2Cb(device.runtime.hRTDevice, &arguments); };
     HRESULT hr = lock();
     if (IsOutOfMemory(hr) && FreeAddresses(device, flags)) hr = lock();
+    if (IsOutOfMemory(hr) && !MayWait(flags) && AreAddressesOnTheirWay(device)) return D3DDDIERR_WASSTILLDRAWING;
     if (Succeeded(hr)) allocation.cpuAddress = static_cast<std::byte*>(arguments.pData);
     return hr;
 }
