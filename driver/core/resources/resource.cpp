@@ -9,6 +9,7 @@
 #include "driver/core/passes/clears/depth_stencil_clear.h"
 #include "driver/core/passes/clears/target_clear.h"
 #include "driver/core/passes/clears/unordered_access_clear.h"
+#include "driver/core/passes/copies/region_copy.h"
 #include "driver/core/resources/cpu_access/map_state.h"
 #include "driver/core/resources/resource_counts.h"
 #include "driver/core/resources/waiting_work.h"
@@ -103,7 +104,8 @@ bool TakeTurn(Device& device, const Work* waiting) {
 }
 
 // The resource may have another handle by now.
-HRESULT CarryOut(Device& device, const Resource& resource, AnyClear clear) {
+HRESULT CarryOut(Device& device, Resource& resource, AnyClear clear) {
+    if (const auto* const kept = std::get_if<KeptContents>(&clear)) return CopyResource(device, resource, *kept->place);
     const auto setHandle = [&](auto& any) {
         if constexpr (requires { any.view; }) any.view.hResource = resource.hResource;
     };
@@ -115,7 +117,7 @@ HRESULT CarryOut(Device& device, const Resource& resource, AnyClear clear) {
     return ClearUnorderedAccess(device, view, texel);
 }
 
-[[gnu::noinline]] HRESULT CarryOut(Device& device, const Resource& resource, WaitingClear& waiting) {
+[[gnu::noinline]] HRESULT CarryOut(Device& device, Resource& resource, WaitingClear& waiting) {
     if (!TakeTurn(device, &waiting)) return S_OK;
     const ScopedBusy busy(waiting.busy);
     const ScopedPredicationOff predicationOff(device);
@@ -150,8 +152,8 @@ HRESULT CarryOutCopy(Device& device, Resource& resource) {
     waiting->state = Busy;
     const ScopedPredicationOff predicationOff(device);
     const HRESULT hr = CarryOut(device, *waiting);
-    const bool isLost = std::exchange(waiting->state, Succeeded(hr) ? InBatch : Waiting) == Lost;
-    if (isLost || waiting->IsUnseen() || (Succeeded(hr) && !IsInBatch(device, waiting->destination)))
+    waiting->state = Succeeded(hr) ? InBatch : Waiting;
+    if (waiting->IsUnseen() || (Succeeded(hr) && !IsInBatch(device, waiting->destination)))
         waiting->Forget();
     else if (Succeeded(hr))
         device.commands.journal.Note(*waiting);

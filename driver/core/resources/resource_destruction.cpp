@@ -17,14 +17,22 @@ void LeaveWaitingCopy(Device& device, Resource& resource) {
     const std::shared_ptr<WaitingCopy> copy = resource.waitingCopy;
     if (!copy || copy->state == WaitingCopy::State::Busy) return;
     const bool isUnseen = &copy->destination == &resource && !resource.desc.IsShared();
-    const bool isHeld = copy->state == WaitingCopy::State::Held;
-    if (isUnseen || isHeld || device.removed || Failed(CarryOutCopy(device, resource))) copy->Forget();
+    if (isUnseen || device.removed || Failed(CarryOutCopy(device, resource))) copy->Forget();
+}
+
+// Null for a resource that has no other's contents.
+Resource* KeptFor(const Resource& place) {
+    return place.waitingClear ? place.waitingClear->keptFor : nullptr;
+}
+void LeaveKeptContents(AnyClear& clear) {
+    if (std::holds_alternative<KeptContents>(clear)) clear = {};
 }
 
 // What waits for its turn finds the resource through its handle, and others go on with what they share. The resource
 // goes whatever fails here.
 void DoWhatIsOwed(Device& device, Resource& resource) try {
     LeaveWaitingCopy(device, resource);
+    if (Resource* const texture = KeptFor(resource); texture && !device.removed) CarryOutClear(device, *texture);
     if (resource.desc.IsShared() && !device.removed) SettleMemory(device, resource);
 } catch (...) {
     ReportError(device, ResultOfException(), ErrorSite::Memory);
@@ -43,6 +51,7 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
     Device& device = DeviceFrom(hDevice);
     DropMultiDrawRequest(device, hResource);
     DoWhatIsOwed(device, *found);
+    if (Resource* const texture = KeptFor(*found)) texture->waitingClear->clear.ChangeForGood(LeaveKeptContents);
     if (device.exchanges && device.exchanges->Has(*found)) FlushDevice(device, FlushFlags::EvenEmpty);
 
     std::unique_ptr<Resource> resource(found);

@@ -32,14 +32,21 @@ struct AccessClear {
     std::array<uint32_t, 4> texel;
 };
 
-using AnyClear = std::variant<std::monostate, TargetClear, DepthStencilClear, AccessClear>;
+// Others have the texture for a while, and what it held lies in another one. It comes back like the color of a clear.
+struct KeptContents {
+    Resource* place;
+};
+
+using AnyClear = std::variant<std::monostate, TargetClear, DepthStencilClear, AccessClear, KeptContents>;
 
 // Once a batch carries it out it waits no more, but a refused batch gives it back.
 struct WaitingClear {
     Journaled<AnyClear> clear;
-    bool busy = false;  // being carried out, or about to be superfluous
+    bool busy = false;            // being carried out, about to be superfluous, or not wanted yet
+    Resource* keptFor = nullptr;  // whose contents the resource has, or had: it is destroyed before that one
 
     bool IsWaiting() const { return clear->index() != 0 && !busy; }
+    bool HoldsContents() const { return std::holds_alternative<KeptContents>(*clear); }
 };
 
 // Source and destination share one, so that whichever is used first has it carried out for both. It may have to wait
@@ -50,9 +57,7 @@ struct WaitingCopy final : BatchEffect {
 
     Copy copy;              // reports its failure, and then waits for the next use
     Resource& destination;  // all of it is replaced
-    // Held: somebody else has the destination for a while. Lost: while it was busy, the source has lost its contents.
-    enum class State : uint8_t { Waiting, Busy, InBatch, Held, Lost } state{};
-    bool isSourceNew = false;  // the batch being written fills it
+    enum class State : uint8_t { Waiting, Busy, InBatch } state{};
 
     // By the application, while the copy still needs them.
     std::array<std::unique_ptr<Resource>, 2> destroyed;
@@ -69,18 +74,8 @@ struct WaitingCopy final : BatchEffect {
     }
 
 private:
-    void Keep() override {
-        isSourceNew = false;
-        if (state == State::InBatch) Forget();
-    }
-    void TakeBack() override {
-        if (!isSourceNew)
-            state = State::Waiting;
-        else if (state == State::Busy)
-            state = State::Lost;
-        else
-            Forget();
-    }
+    void Keep() override { Forget(); }
+    void TakeBack() override { state = State::Waiting; }
 };
 
 }  // namespace CORE

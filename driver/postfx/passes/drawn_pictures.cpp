@@ -21,7 +21,6 @@ bool DrawnPictures::Keep(D3D10DDI_HRESOURCE surface) {
     if (!picture || picture->state == State::OnDisplay) return false;
     device_.CatchUp();
     if (!device_.core.keepContents(device_.hDevice, surface, picture->kept)) return false;
-    picture->state = State::Changed;
     picture->surface = surface;
     picture->EnterBefore(changed_);
     return true;

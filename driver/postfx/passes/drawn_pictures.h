@@ -15,7 +15,7 @@ struct DrawnPicture : RingPlace {
 
     // What the surface holds. The application draws on after a flip, unless its buffers change places: it can't reach
     // the one that is on the display.
-    enum class State : uint8_t { Drawn, Changed, Flipped, OnDisplay };
+    enum class State : uint8_t { Drawn, Flipped, OnDisplay };
 
     State state = State::Drawn;
     D3D10DDI_HRESOURCE surface{}, kept{};

@@ -1,6 +1,5 @@
 #include "driver/core/passes/copies/waiting_copies.h"
 
-#include "driver/core/cmdbuf/flush.h"
 #include "driver/core/device/device.h"
 #include "driver/core/extensions/resource_extension.h"
 #include "driver/core/passes/copies/region_copy.h"
@@ -56,44 +55,24 @@ bool LetCopyWait(Device& device, Resource& to, Resource& from) {
 
 // --- contents that are kept ------------------------------------------------------------------------------------------
 
-namespace {
-
-// The copy that brings them back, until it has been made.
-WaitingCopy* ReturnOf(const Resource& texture) {
-    using enum WaitingCopy::State;
-    WaitingCopy* const copy = texture.waitingCopy.get();
-    const bool isOwed = copy && copy->IsNeeded() && (copy->state == Held || copy->state == Waiting);
-    return isOwed && &copy->destination == &texture ? copy : nullptr;
-}
-
-}  // namespace
-
-// What came back with the batch being written is kept anew by the same copy: if the batch is refused, it waits again.
 bool KeepContents(Device& device, Resource& texture, Resource& place) {
-    const WaitingCopy* const copy = ReturnOf(texture);
-    if (copy && copy->state == WaitingCopy::State::Held) return true;
+    WaitingClear* const waiting = texture.waitingClear.get();
+    if (!waiting) return false;
+    if (waiting->HoldsContents() && waiting->busy) return true;
+    if (!place.waitingClear) place.waitingClear = std::make_unique<WaitingClear>();
+    place.waitingClear->keptFor = &texture;
     if (Failed(CopyResource(device, place, texture))) return false;
-    if (texture.waitingCopy != place.waitingCopy && IsCopied(texture)) FlushDevice(device);
-    if (texture.waitingCopy != place.waitingCopy && IsCopied(texture)) return false;
-
-    if (!IsCopied(texture)) {
-        const auto giveBack = [&texture, &place](Device& user) { return CopyResource(user, texture, place); };
-        texture.waitingCopy = place.waitingCopy = std::make_shared<WaitingCopy>(giveBack, texture);
-        texture.waitingCopy->isSourceNew = IsInBatch(device, place);
-        if (texture.waitingCopy->isSourceNew) device.commands.journal.Note(*texture.waitingCopy);
-    }
-    texture.waitingCopy->state = WaitingCopy::State::Held;
-    return true;
+    waiting->clear.Change(device.commands.journal) = KeptContents{&place};
+    return waiting->busy = true;
 }
 
 // Others look at a texture that is shared without asking.
 bool GiveContentsBack(Device& device, Resource& texture, GivenBackTo whom) {
-    WaitingCopy* const copy = ReturnOf(texture);
-    if (!copy) return false;
-    copy->state = whom == GivenBackTo::Nobody ? WaitingCopy::State::Held : WaitingCopy::State::Waiting;
+    WaitingClear& waiting = *texture.waitingClear;
+    waiting.busy = waiting.HoldsContents() && whom == GivenBackTo::Nobody;
     device.marks.stateDirty |= MaskOf(StateGroup::Outputs) | texture.boundMask;
-    if (whom == GivenBackTo::Everybody && texture.desc.IsShared()) CarryOutCopy(device, texture);
-    return true;
+    if (whom == GivenBackTo::Everybody && texture.desc.IsShared()) CarryOutClear(device, texture);
+    return waiting.HoldsContents();
 }
 
 }  // namespace CORE
