@@ -13,7 +13,7 @@ Shim::Shim(platform::Module library, platform::RegistryKey settings)
 #define SHIM_FUNCTION(name, result, arguments)                                                \
     functions_.pfn##name = library_.Find<decltype(functions_.pfn##name)>("DPPShimDLL" #name); \
     areComplete_ = areComplete_ && functions_.pfn##name;
-    SHIM_FUNCTIONS(SHIM_FUNCTION)
+    SHIM_FUNCTIONS(SHIM_FUNCTION);
 #undef SHIM_FUNCTION
 }
 
