@@ -3,7 +3,8 @@
 
 #include <cstdint>
 
-// Every function that passes between the runtime and the driver removes its own arguments.
+// Every function that passes between the runtime and the driver removes its own arguments. A 32-bit runtime aligns the
+// stack to 4 bytes only, while GCC counts on 16: where such a one calls, the driver has to be built with -mstackrealign.
 #define DDI_CALL __attribute__((stdcall))
 
 using UINT8 = uint8_t;

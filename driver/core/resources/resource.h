@@ -193,7 +193,8 @@ struct alignas(16) Resource : Pooled<Resource> {
 
     std::optional<SurfaceFormat> readFormat;  // in which it was last sampled, where the texture cache has to know
 
-    // The channels of all its texels, when they are known to be equal.
+    // The channels of its only texel, while it still has the one that it was created with. Nobody reads them yet: they
+    // are for who can use a texel that never changes.
     std::optional<std::array<uint32_t, 4>> onlyTexel;
 
     std::unique_ptr<AuxRecord> auxRecord;           // exists with an auxiliary surface
