@@ -43,8 +43,7 @@ void Draw(benchmark::State& state, void (Scene::*draw)()) {
     const size_t bytes = scene.BytesWritten() - before;
     const std::vector<std::byte> source(bytes);
     std::vector<std::byte> copy(bytes);
-    CompareWithLimit(
-        state, [&] { (scene.*draw)(); }, [&] { std::memcpy(copy.data(), source.data(), bytes); });
+    CompareWithLimit(state, [&] { (scene.*draw)(); }, [&] { std::memcpy(copy.data(), source.data(), bytes); });
     state.SetBytesProcessed(state.iterations() * bytes);
 }
 BENCHMARK_CAPTURE(Draw, Plain, &Scene::Draw)->UseManualTime();

@@ -37,8 +37,7 @@ struct GpuMemory {
 
 void ReferenceWhatTheBatchUses(benchmark::State& state) {
     GpuMemory memory;
-    CompareWithLimit(
-        state, [&] { memory.ReferenceAll(); }, [&] { memory.ReadFences(); });
+    CompareWithLimit(state, [&] { memory.ReferenceAll(); }, [&] { memory.ReadFences(); });
 }
 BENCHMARK(ReferenceWhatTheBatchUses)->UseManualTime();
 

@@ -99,8 +99,7 @@ void QueuedFrame(benchmark::State& state, ConstantsBy constantsBy, const Goals& 
     const auto ownWork = static_cast<uint32_t>(state.range(2)) * WorkLikeTheDrivers(plain, kind.draws);
     constexpr int kToFindOut = 200;
     for (int i = 0; i < kToFindOut; ++i) queued.Show(ownWork);
-    CompareWithLimit<kInARow>(
-        state, [&] { queued.Show(ownWork); }, [&] { plain.Show(ownWork); });
+    CompareWithLimit<kInARow>(state, [&] { queued.Show(ownWork); }, [&] { plain.Show(ownWork); });
     const bool mayGain = kind.draws == TypicalFrame::kDraws && kind.waits == 0;
     state.counters["goal"] = mayGain ? goals.For(state.range(2)) : kNoSlower;
 }

@@ -14,9 +14,7 @@
 #include <utility>
 
 template <class Value>
-concept IsHandle = requires(Value value) {
-    value.pDrvPrivate;
-};
+concept IsHandle = requires(Value value) { value.pDrvPrivate; };
 
 // Forgets an object that is about to be destroyed; true when it was there.
 template <class Value>

@@ -26,13 +26,13 @@ Identity& Self() {
 }
 
 template <class Value>
-Value Read(Value Identity::*member) {
+Value Read(Value Identity::* member) {
     const std::scoped_lock lock(Self().mutex);
     return Self().*member;
 }
 
 template <class Value>
-void Write(Value Identity::*member, Value value) {
+void Write(Value Identity::* member, Value value) {
     const std::scoped_lock lock(Self().mutex);
     Self().*member = std::move(value);
 }

@@ -19,10 +19,8 @@ namespace {
 using Handle = D3D10DDI_HRESOURCE;
 
 void MeasureFlushes(Application& app) {
-    Measure(
-        "Flush, nothing written", [](int) {}, [&] { app.device.Flush(0, D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS); });
-    Measure(
-        "Flush, one command", [&](int) { app.WriteCommand(); }, [&] { app.Flush(); });
+    Measure("Flush, nothing written", [](int) {}, [&] { app.device.Flush(0, D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS); });
+    Measure("Flush, one command", [&](int) { app.WriteCommand(); }, [&] { app.Flush(); });
 }
 
 constexpr std::array kColor = {0.2f, 0.4f, 0.6f, 1.0f};
@@ -75,8 +73,7 @@ void MeasureBuffers(Application& app) {
     };
     const auto write = [&](Handle buffer, D3D10_DDI_MAP type) { device.Map(buffer, type), device.Unmap(buffer); };
     const auto measure = [&](const char* name, Handle buffer, D3D10_DDI_MAP type) {
-        Measure(
-            name, [&](int i) { app.DrawWith(buffer), app.EndBatch(i); }, [&] { write(buffer, type); });
+        Measure(name, [&](int i) { app.DrawWith(buffer), app.EndBatch(i); }, [&] { write(buffer, type); });
     };
     const Handle small = create(256, D3D10_DDI_BIND_CONSTANT_BUFFER);
     const Handle large = create(64 << 10, D3D10_DDI_BIND_VERTEX_BUFFER);
@@ -156,8 +153,7 @@ void MeasureDraws(Application& app) {
     Measure("Draw, counted by the profiler", endBatch, [&] { scene.Draw(); });
     app.AwaitProfiler(false);
     Measure("Draw, nothing changed", endBatch, [&] { scene.Draw(); });
-    Measure(
-        "Draw, first of a batch", [&](int) { app.EndBatch(0); }, [&] { scene.Draw(); });
+    Measure("Draw, first of a batch", [&](int) { app.EndBatch(0); }, [&] { scene.Draw(); });
     Measure("Draw, other constants and texture", endBatch, [&] { scene.DrawOther(); });
     Measure("Draw, other shaders", endBatch, [&] { scene.DrawWithOtherShaders(); });
     Measure("Draw, other vertices and states", endBatch, [&] { scene.DrawWithOtherStates(); });
@@ -196,10 +192,8 @@ void MeasureObject(Application& app, const char* creation, const char* destructi
     const auto create = [&] { object = app.device.Create(description); };
     const auto destroy = [&] { app.device.Destroy(object); };
     create();
-    Measure(
-        creation, [&](int i) { app.EndBatch(i), destroy(); }, create);
-    Measure(
-        destruction, [&](int i) { app.EndBatch(i), i == 0 ? void() : create(); }, destroy);
+    Measure(creation, [&](int i) { app.EndBatch(i), destroy(); }, create);
+    Measure(destruction, [&](int i) { app.EndBatch(i), i == 0 ? void() : create(); }, destroy);
 }
 
 constexpr host::Texture kSmallTexture{.width = 16, .height = 16, .bind = D3D10_DDI_BIND_SHADER_RESOURCE};
@@ -227,8 +221,7 @@ void MeasureWithoutProfileLayer() {
     Application app;
     MeasurePresent(app, "Present, after ClearView, without profiles");
     DrawnScene scene(app.device);
-    Measure(
-        "Draw, first of a batch, without profiles", [&](int) { app.EndBatch(0); }, [&] { scene.Draw(); });
+    Measure("Draw, first of a batch, without profiles", [&](int) { app.EndBatch(0); }, [&] { scene.Draw(); });
     MeasureLinks("SetTextFilterSize, without profiles", "Callback, without profiles");
     MeasureObject(app, "Create a 16x16 texture, without profiles", "Destroy a 16x16 texture, without profiles",
                   kSmallTexture);

@@ -15,14 +15,10 @@ void MeasureFrame() {
         frame.AwaitPrograms();
         frames(frame);
     };
-    measure({}, [](TypicalFrame& frame) {
-        Measure(
-            "Frame", [](int) {}, [&] { frame.Draw(), frame.Show(); }, kRuns);
-    });
+    measure({}, [](TypicalFrame& frame) { Measure("Frame", [](int) {}, [&] { frame.Draw(), frame.Show(); }, kRuns); });
     // To show it takes what is left of the queue, however much that is.
     measure({adapter_info::kThreadingLayer}, [](TypicalFrame& frame) {
-        Measure(
-            "Frame, queued", [&](int) { frame.Show(); }, [&] { frame.Draw(); }, kRuns);
+        Measure("Frame, queued", [&](int) { frame.Show(); }, [&] { frame.Draw(); }, kRuns);
     });
 }
 

@@ -11,12 +11,8 @@ public:
 #else
     static constexpr bool kIsKept = true;
     constexpr DebugOnly(Value value) : value_(value) {}
-    void Set(Value value) {
-        value_ = value;
-    }
-    Value Get() const {
-        return value_;
-    }
+    void Set(Value value) { value_ = value; }
+    Value Get() const { return value_; }
 
 private:
     Value value_;

@@ -16,10 +16,8 @@
 // For values just encoded. Unrolled and volatile: plain 4-byte stores, never an image on the stack that is then copied.
 template <size_t Count>
 [[gnu::always_inline]] inline void StoreDwords(uint32_t* to, const std::array<uint32_t, Count>& dwords) {
-    [&]<size_t... At>(std::index_sequence<At...>) __attribute__((always_inline)) {
-        (StoreOnce(to[At], dwords[At]), ...);
-    }
-    (std::make_index_sequence<Count>());
+    [&]<size_t... At>(std::index_sequence<At...>)
+        __attribute__((always_inline)) { (StoreOnce(to[At], dwords[At]), ...); }(std::make_index_sequence<Count>());
 }
 
 // As memcpy, pieces of this size would become a string instruction, which takes long to start.

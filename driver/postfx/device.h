@@ -97,9 +97,7 @@ struct Device : NextLayer {
 
     // Calls may wait in a queue, and dispatches until other work comes. This has the core carry out all of them, so
     // that it may be asked about them, and has reported what failed.
-    void CatchUp() const {
-        ResourceIsStagingBusy({});
-    }
+    void CatchUp() const { ResourceIsStagingBusy({}); }
 
     OwnErrors* errors = nullptr;  // of the effect that works
 };

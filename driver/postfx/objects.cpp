@@ -67,7 +67,7 @@ D3D10DDI_HRESOURCE Objects::CreateBuffer(UINT bytes, UINT bindFlags, const void*
 
 namespace {
 constexpr auto kDestroyShader = [](const Device& device, void* memory) { device.DestroyShader({memory}); };
-}
+}  // namespace
 
 D3D10DDI_HSHADER Objects::CreateComputeShader(std::string_view text) {
     const AssembledShader shader = AssembleShader(text);

@@ -14,7 +14,7 @@ namespace Profiler {
 struct TunedThing {
     Consumer consumer;
     TunedShader::Kind kind;
-    ShaderModes TunedShader::*modes;
+    ShaderModes TunedShader::* modes;
     std::array<uint32_t, kModes> leftOut;  // by the natural mode: those that aren't worth a try, one bit each
 };
 extern const TunedThing kPixelWidths, kStencil, kComputeWidths;

@@ -75,9 +75,7 @@ struct DeviceCalls {
 #include "ddi/device_functions.def"
 
 #define DEVICE_FUNCTION(slot, name, ...) \
-    auto& At(SlotNumber<slot>) {         \
-        return name;                     \
-    }
+    auto& At(SlotNumber<slot>) { return name; }
 #include "ddi/device_functions.def"
 
     template <class Visitor>

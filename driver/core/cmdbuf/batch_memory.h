@@ -28,9 +28,9 @@ struct BatchMemoryPool {
 
 // Where each record keeps its part of a heap.
 struct HeapPlace {
-    uint32_t SpaceNeed::*need;
-    StateHeap CommandBuffer::*heap;
-    GpuAllocation BatchMemory::*memory;
+    uint32_t SpaceNeed::* need;
+    StateHeap CommandBuffer::* heap;
+    GpuAllocation BatchMemory::* memory;
     AllocationKind kind;
 };
 inline constexpr HeapPlace kHeaps[] = {

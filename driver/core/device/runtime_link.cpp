@@ -27,11 +27,11 @@ using Callbacks = D3D11DDI_CORELAYER_DEVICECALLBACKS;
 // The callback that sends a group again: one that takes a range of slots, or one that takes nothing.
 struct StateCallback {
     constexpr StateCallback() = default;
-    constexpr StateCallback(RangeStateCallback Callbacks::*callback) : range(callback) {}
-    constexpr StateCallback(PlainStateCallback Callbacks::*callback) : plain(callback) {}
+    constexpr StateCallback(RangeStateCallback Callbacks::* callback) : range(callback) {}
+    constexpr StateCallback(PlainStateCallback Callbacks::* callback) : plain(callback) {}
 
-    RangeStateCallback Callbacks::*range = nullptr;
-    PlainStateCallback Callbacks::*plain = nullptr;
+    RangeStateCallback Callbacks::* range = nullptr;
+    PlainStateCallback Callbacks::* plain = nullptr;
 };
 
 constexpr std::pair<StateGroup, StateCallback> kGroups[] = {

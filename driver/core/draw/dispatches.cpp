@@ -131,7 +131,7 @@ constexpr WalkerRegister kWalkerRegisters[] = {
     {adapter_info::kControlsDispatches, Register::DispatchControl, ~0u, 0, false},
 };
 
-void SetWalkerRegisters(Device& device, uint32_t width, uint32_t WalkerRegister::*value) {
+void SetWalkerRegisters(Device& device, uint32_t width, uint32_t WalkerRegister::* value) {
     for (const WalkerRegister& one : kWalkerRegisters) {
         if (!device.info.Has(one.flag) || (one.onlyWide && Simd{static_cast<uint8_t>(width)} != Simd::k32)) continue;
         if (kFamily == Family::Kin11 && one.target == Register::DispatchControl) continue;

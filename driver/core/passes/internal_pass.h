@@ -110,9 +110,7 @@ public:
 
     InternalPass(Device& device, const PassDescription& description) : device_(device), description_(description) {}
 #ifndef NDEBUG
-    ~InternalPass() {
-        assert((batch_ == 0 || isFinished_.Get()) && "a pass that draws has to be finished");
-    }
+    ~InternalPass() { assert((batch_ == 0 || isFinished_.Get()) && "a pass that draws has to be finished"); }
 #endif
     InternalPass(const InternalPass&) = delete;
     InternalPass& operator=(const InternalPass&) = delete;

@@ -11,7 +11,7 @@ namespace CORE {
 namespace {
 
 // An object of the library. It goes with its owner.
-template <auto MetricsFunctions::*creator, auto MetricsFunctions::*deleter>
+template <auto MetricsFunctions::* creator, auto MetricsFunctions::* deleter>
 class LibraryObject {
 public:
     explicit LibraryObject(Device& device) : library_(device.metrics->library) {}

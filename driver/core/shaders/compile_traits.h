@@ -12,8 +12,8 @@ namespace CORE {
 struct CompileTraits {
     ErrorSite site;
     CacheCode cacheCode;
-    PfnCompile CompilerInterface::*compile;
-    PfnReleaseProgram CompilerInterface::*release;
+    PfnCompile CompilerInterface::* compile;
+    PfnReleaseProgram CompilerInterface::* release;
     AllocationTag tag;
     bool firstHere;  // the creating thread compiles the first shader itself, so that the library is warm for others
     bool needsCode;  // a program without a kernel is a failure

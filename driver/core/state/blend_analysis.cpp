@@ -44,7 +44,7 @@ bool OnlyReplaces(const TargetDesc& target) {
 }
 
 TargetDesc AsItCounts(TargetDesc target) {
-    for (Factor TargetDesc::*factor :
+    for (Factor TargetDesc::* factor :
          {&TargetDesc::SrcBlend, &TargetDesc::DestBlend, &TargetDesc::SrcBlendAlpha, &TargetDesc::DestBlendAlpha})
         target.*factor = Known(target.*factor, D3D10_DDI_BLEND_INV_SRC1_ALPHA);
     target.BlendOp = Known(target.BlendOp, D3D10_DDI_BLEND_OP_MAX);

@@ -28,13 +28,9 @@ public:
             At(SlotNumber<slot>()).RepeatAll(CallOf<slot>(functions, hDevice));
     }
 
-#define DEVICE_FUNCTION(slot, name, ...)     \
-    const auto& At(SlotNumber<slot>) const { \
-        return name##_;                      \
-    }                                        \
-    auto& At(SlotNumber<slot>) {             \
-        return name##_;                      \
-    }
+#define DEVICE_FUNCTION(slot, name, ...)                       \
+    const auto& At(SlotNumber<slot>) const { return name##_; } \
+    auto& At(SlotNumber<slot>) { return name##_; }
 #include "ddi/device_functions.def"
 
 private:

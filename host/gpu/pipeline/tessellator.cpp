@@ -186,16 +186,14 @@ void TessellateTriangle(Builder& builder, Partitioning partitioning, const Tesse
     const std::array<Division, 3> outside = {Division(partitioning, factors.edges[0]),
                                              Division(partitioning, factors.edges[1]),
                                              Division(partitioning, factors.edges[2])};
-    std::array<Row, 3> outer = ring(
-        0, [&](int edge) -> const Division& { return outside[edge]; }, 0, 0);
+    std::array<Row, 3> outer = ring(0, [&](int edge) -> const Division& { return outside[edge]; }, 0, 0);
     for (uint32_t level = 1; 2 * level <= inside.Pieces(); ++level) {
         const float inset = inside.At(level) * 2 / 3;
         std::array<Row, 3> inner;
         if (2 * level == inside.Pieces())
             inner.fill({point({1.0f / 3, 1.0f / 3, 1.0f / 3})});
         else
-            inner = ring(
-                inset, [&](int) -> const Division& { return inside; }, level, level);
+            inner = ring(inset, [&](int) -> const Division& { return inside; }, level, level);
         for (int i = 0; i < 3; ++i) builder.Stitch(outer[i], inner[i]);
         outer = std::move(inner);
     }

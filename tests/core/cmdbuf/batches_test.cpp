@@ -14,8 +14,8 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-constexpr StateHeap CommandBuffer::*kRecordHeaps[] = {&CommandBuffer::dynamicHeap, &CommandBuffer::surfaceHeap,
-                                                      &CommandBuffer::vertexRing};
+constexpr StateHeap CommandBuffer::* kRecordHeaps[] = {&CommandBuffer::dynamicHeap, &CommandBuffer::surfaceHeap,
+                                                       &CommandBuffer::vertexRing};
 
 class SUITE(Batches) : public CoreTest {
 protected:

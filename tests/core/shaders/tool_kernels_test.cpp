@@ -100,9 +100,8 @@ constexpr uint64_t kOfStage = 100;
 
 // Runs copies of the driver's kernels.
 constexpr TrazoToolCallbacks kFollower = {
-    .kernelBuilt = {[](TrazoDevice, const TrazoKernelRecord* record, TrazoKernelAnswer* answer) DDI_CALL {
-        *answer = {record->code, record->size, record->stage * kOfStage + record->lanes};
-    }},
+    .kernelBuilt = {[](TrazoDevice, const TrazoKernelRecord* record, TrazoKernelAnswer* answer)
+                        DDI_CALL { *answer = {record->code, record->size, record->stage * kOfStage + record->lanes}; }},
     .kernelBound = [](TrazoDevice, uint32_t* kernel, uint64_t value, TrazoBuffer*)
                        DDI_CALL { places[value] = *kernel; },
     .bindingBegins = [](TrazoDevice) DDI_CALL { ++bindings; },

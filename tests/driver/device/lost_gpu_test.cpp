@@ -106,7 +106,7 @@ private:
     }
 
     void Step() {
-        static constexpr void (LosingApplication::*kSteps[])() = {
+        static constexpr void (LosingApplication::* kSteps[])() = {
             &LosingApplication::Create,  &LosingApplication::Create,   &LosingApplication::Map,
             &LosingApplication::Map,     &LosingApplication::Map,      &LosingApplication::Query,
             &LosingApplication::Query,   &LosingApplication::Draw,     &LosingApplication::Draw,

@@ -22,10 +22,8 @@ std::atomic<uint32_t> builtKernels = 0;
 TrazoBatchRecord batchRecord{};
 
 constexpr TrazoToolCallbacks kTool = {
-    .deviceCreated =
-        [](TrazoDevice device, TrazoDeviceRecord* record, uint32_t*) DDI_CALL {
-            created.push_back({device, *record});
-        },
+    .deviceCreated = [](TrazoDevice device, TrazoDeviceRecord* record, uint32_t*)
+                         DDI_CALL { created.push_back({device, *record}); },
     .deviceDestroyed = [](TrazoDevice device) DDI_CALL { destroyed.push_back(device); },
     .kernelBuilt = {[](TrazoDevice, const TrazoKernelRecord*, TrazoKernelAnswer*) DDI_CALL { ++builtKernels; }},
     .batchEnds = [](TrazoDevice, TrazoBatchRecord* record) DDI_CALL { *record = batchRecord; },

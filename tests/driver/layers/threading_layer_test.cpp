@@ -201,7 +201,7 @@ protected:
         seenBytes_ = 0;
         for (Model& model : models_) model = NewBuffer();
 
-        static constexpr void (DynamicBuffers::*kSteps[])(Model&) = {
+        static constexpr void (DynamicBuffers::* kSteps[])(Model&) = {
             &DynamicBuffers::Discard, &DynamicBuffers::Discard, &DynamicBuffers::Discard, &DynamicBuffers::Unmap,
             &DynamicBuffers::Unmap,   &DynamicBuffers::Copy,    &DynamicBuffers::Copy,    &DynamicBuffers::Copy,
             &DynamicBuffers::Add,     &DynamicBuffers::Replace, &DynamicBuffers::Submit,  &DynamicBuffers::FindNoMemory,

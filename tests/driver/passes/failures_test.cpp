@@ -55,10 +55,7 @@ constexpr Work kWork[] = {
          WriteMapped(pair.device, pair.to.handle, D3D10_DDI_MAP_WRITE, rows, pair.to.PatternFor(rows, 78), kPart);
      },
      [](const Pair& pair) { pair.to.Contents(kPart) = pair.to.PatternFor(pair.to.RowsOf(kPart), 78); }},
-    {"clear",
-     [](const Pair& pair) {
-         ClearMips(pair.device, pair.to, {1, 1, 1, 1});
-     },
+    {"clear", [](const Pair& pair) { ClearMips(pair.device, pair.to, {1, 1, 1, 1}); },
      [](const Pair& pair) {
          for (UINT i = 0; i < pair.to.Subresources(); ++i) std::ranges::fill(pair.to.Contents(i), 0xFF);
      }},

@@ -107,7 +107,7 @@ TEST_P(DisplayShim, ShowsItsPicturesWhileItIsOn) {
 }
 
 TEST_P(DisplayShim, MayDeclineOrFail) {
-    for (int32_t host::ShimControl::*answer :
+    for (int32_t host::ShimControl::* answer :
          {&host::ShimControl::check, &host::ShimControl::initialization, &host::ShimControl::creation}) {
         shim = {};
         shim.*answer = -1;

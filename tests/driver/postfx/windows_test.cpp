@@ -64,7 +64,7 @@ public:
 
     void Run(int steps) {
         using Self = Application;
-        static constexpr void (Self::*kSteps[])() = {
+        static constexpr void (Self::* kSteps[])() = {
             &Self::Draw, &Self::Draw, &Self::Draw,  &Self::Flip,  &Self::Flip, &Self::FlipInPlace, &Self::Blit,
             &Self::Copy, &Self::Look, &Self::Flush, &Self::Count, &Self::Load, &Self::Reopen,
         };

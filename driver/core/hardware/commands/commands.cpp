@@ -29,7 +29,7 @@ constexpr uint32_t AnnouncedBytes(const auto& command) {
 
 template <Encodable... Commands>
 consteval bool LengthsFit() {
-    return ((AnnouncedBytes(Commands{}) == SizeOf<Commands>)&&...);
+    return ((AnnouncedBytes(Commands{}) == SizeOf<Commands>) && ...);
 }
 
 static_assert(

@@ -14,9 +14,7 @@
 namespace CORE {
 
 template <class Command>
-concept Encodable = requires(const Command& command) {
-    command.Dwords().size();
-};
+concept Encodable = requires(const Command& command) { command.Dwords().size(); };
 
 // Bytes that these commands take, for the sum that a device function asks room for. A list's head and its entries
 // count each by itself: SizeOf<VertexBuffers> + count * SizeOf<VertexBuffer>.

@@ -11,7 +11,7 @@
 
 // Of an entry in its table.
 template <class Table, class Function>
-uint32_t PlaceOf(Function Table::*entry) {
+uint32_t PlaceOf(Function Table::* entry) {
     return std::bit_cast<uint32_t>(entry) / sizeof(void*);
 }
 

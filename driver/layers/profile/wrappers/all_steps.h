@@ -18,7 +18,7 @@
 class Entry {
 public:
     template <class Table, class Function>
-    constexpr Entry(Function Table::*entry) : place_(&(kTables.*entry)) {}
+    constexpr Entry(Function Table::* entry) : place_(&(kTables.*entry)) {}
 
     constexpr bool IsAmong(std::initializer_list<Entry> others) const {
         return std::ranges::any_of(others, [this](const Entry& other) { return place_ == other.place_; });
@@ -50,9 +50,9 @@ constexpr bool kIsOnlyTold = Entry(entry).IsAmong(
 
 // What layers are made of has the last two, and tells the layer.
 template <auto entry>
-constexpr bool kIsNeverAsked = Entry(entry).IsAmong({&Slots::pfnDispatch, &Slots::pfnDiscard,
-                                                     &Slots::pfnRetrieveShaderComment, &DxgiSlots::pfnSetDisplayMode,
-                                                     &Slots::pfnRelocateDeviceFuncs, &Slots::pfnDestroyDevice});
+constexpr bool kIsNeverAsked =
+    Entry(entry).IsAmong({&Slots::pfnDispatch, &Slots::pfnDiscard, &Slots::pfnRetrieveShaderComment,
+                          &DxgiSlots::pfnSetDisplayMode, &Slots::pfnRelocateDeviceFuncs, &Slots::pfnDestroyDevice});
 
 template <auto entry>
 constexpr auto ShaderSteps() {

@@ -48,7 +48,7 @@ struct MakesRoomFor : ForPasses {
 };
 
 // Of an object that will be bound: what describe(creation) says.
-template <SIZE_T NextBytes::*ofObject, auto describe>
+template <SIZE_T NextBytes::* ofObject, auto describe>
 struct NotesCreation : ForPasses {
     static void Call(const auto& next, const auto* creation, auto handle, RuntimeHandle hRTObject) {
         next(creation, handle, hRTObject);

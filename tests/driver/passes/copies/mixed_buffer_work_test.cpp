@@ -54,7 +54,7 @@ protected:
         isHeldBack_ = false;
         on.CsSetShader(on.Create(ShaderFromText(kAddNumbers)));
 
-        static constexpr void (MixedBufferWork::*kSteps[])(Model&) = {
+        static constexpr void (MixedBufferWork::* kSteps[])(Model&) = {
             &MixedBufferWork::Copy,    &MixedBufferWork::Copy,          &MixedBufferWork::Copy,
             &MixedBufferWork::Update,  &MixedBufferWork::Update,        &MixedBufferWork::Discard,
             &MixedBufferWork::Map,     &MixedBufferWork::WriteUnwaited, &MixedBufferWork::Submit,

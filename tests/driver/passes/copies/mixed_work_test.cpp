@@ -113,7 +113,7 @@ public:
     }
 
     void Work(int steps) {
-        static constexpr void (World::*kSteps[])() = {
+        static constexpr void (World::* kSteps[])() = {
             &World::CopyRegion, &World::CopyRegion, &World::CopyRegion, &World::CopyWhole,  &World::Update,
             &World::Update,     &World::WriteMap,   &World::Clear,      &World::Clear,      &World::DrawWhite,
             &World::DrawTexels, &World::Resolve,    &World::Resolve,    &World::ClearDepth, &World::GenerateMips,
