@@ -5,6 +5,7 @@
 
 namespace CORE {
 
+// The kernel driver may have no memory until the GPU is done with other. Meanwhile nobody is locked out.
 HRESULT QueryMemoryHeap::AddBuffer(Device& device) {
     auto buffer = std::make_unique<GpuAllocation>();
     if (const HRESULT hr = CreateHeapMemory(device, AllocationKind::DataBlob, kBufferBytes, *buffer); Failed(hr))
@@ -12,15 +13,18 @@ HRESULT QueryMemoryHeap::AddBuffer(Device& device) {
     std::list<Piece> pieces;
     for (uint32_t offset = 0; offset + kPieceBytes <= kBufferBytes; offset += kPieceBytes)
         pieces.push_front({{buffer.get(), offset}, 0});
+    const std::scoped_lock lock(mutex_);
     buffers_.push_back(std::move(buffer));
     free_.splice(free_.begin(), pieces);
     return S_OK;
 }
 
 HRESULT QueryMemoryHeap::Take(Device& device, QueryMemory& memory) {
-    const std::scoped_lock lock(mutex_);
-    if (free_.empty() || IsPending(device, free_.front().lastUse)) {
+    std::unique_lock lock(mutex_);
+    while (free_.empty() || IsPending(device, free_.front().lastUse)) {
+        lock.unlock();
         if (const HRESULT hr = AddBuffer(device); Failed(hr)) return hr;
+        lock.lock();
     }
     memory = free_.front().memory;
     taken_.splice(taken_.begin(), free_, free_.begin());

@@ -308,6 +308,13 @@ TEST_F(SUITE(GpuMemory), KeepsOneThreadWaitingAlone) {
     adapter.kernel.FailCall(host::KernelCall::MakeResident, 1, E_OUTOFMEMORY);
     WriteByGpu(another, 1);
     EXPECT_TRUE(another.isResident);
+
+    useLongAgo();
+    memory = {};
+    const D3D10DDIARG_CREATEQUERY query{D3D10DDI_QUERY_OCCLUSION};
+    meanwhile = [&] { EXPECT_TRUE(device.Create(query).pDrvPrivate); };
+    adapter.kernel.FailCall(host::KernelCall::Allocate, 1, E_OUTOFMEMORY);
+    EXPECT_TRUE(device.Create(query).pDrvPrivate);
     core.runtime.kernel.pfnWaitForSynchronizationObjectFromCpuCb = wait;
 }
 
