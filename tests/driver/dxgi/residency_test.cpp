@@ -136,7 +136,9 @@ TEST_P(Residency, ContentsAreNeverLostInSilence) {
             return device.dxgi.ReclaimResources(
                 {.phResources = textures, .pDiscarded = discarded.data(), .Resources = 2});
         };
-        if (call == KernelCall::ReclaimAllocations3) EXPECT_EQ(reclaim(), E_OUTOFMEMORY);
+        if (call == KernelCall::ReclaimAllocations3) {
+            EXPECT_EQ(reclaim(), E_OUTOFMEMORY);
+        }
         EXPECT_EQ(reclaim(), S_OK);
         EXPECT_THAT(discarded, ElementsAre(TRUE, call == KernelCall::ReclaimAllocations3));
         EXPECT_EQ(reclaim(), S_OK);
