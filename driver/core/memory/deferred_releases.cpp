@@ -73,19 +73,8 @@ AllocationState DeferredReleases::TakeLike(const SurfaceLayout& layout, uint64_t
     return {};
 }
 
-void DeferredReleases::FreeAfterSubmission(uint64_t completedFence) {
-    constexpr uint32_t kLeastAtOnce = 32, kSubmissionsForAll = 64;
-    FreeDue(completedFence, std::max(kLeastAtOnce, count_ / kSubmissionsForAll));
-}
-
-void DeferredReleases::FreeAfterRelease(uint64_t completedFence) {
-    constexpr uint32_t kForEach = 2;
-    FreeDue(completedFence, kForEach);
-}
-
 // As many allocations, or as many bytes as are too much.
 void DeferredReleases::FreeDue(uint64_t completedFence, uint32_t count) {
-    if (completedFence < nextDue_) return;
     RingPlace due;
     {
         const std::scoped_lock lock(lock_);

@@ -6,6 +6,7 @@
 #include "driver/common/spin_lock.h"
 #include "driver/core/memory/gpu_allocation.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 
@@ -32,8 +33,14 @@ public:
     // Memory that may serve again stays for some batches more. When much becomes due at once, such as all shaders of a
     // level, some goes after each submission, or the next draw would wait for all of it. And each release brings more
     // on its way than it adds, so that nothing piles up when every frame has memory of its own.
-    void FreeAfterSubmission(uint64_t completedFence);
-    void FreeAfterRelease(uint64_t completedFence);
+    void FreeAfterSubmission(uint64_t completedFence) {
+        constexpr uint32_t kLeastAtOnce = 32, kSubmissionsForAll = 64;
+        if (IsAnyDue(completedFence)) FreeDue(completedFence, std::max(kLeastAtOnce, count_ / kSubmissionsForAll));
+    }
+    void FreeAfterRelease(uint64_t completedFence) {
+        constexpr uint32_t kForEach = 2;
+        if (IsAnyDue(completedFence)) FreeDue(completedFence, kForEach);
+    }
 
     bool IsEmpty() const { return count_ == 0; }
 
@@ -45,6 +52,7 @@ private:
 
     RingPlace& PlaceFor(const LayoutRequest& request);
     void Leave(DeferredMemory& deferred);
+    bool IsAnyDue(uint64_t completedFence) const { return completedFence >= nextDue_; }
     void FreeDue(uint64_t completedFence, uint32_t count);
 
     SpinLock lock_;

@@ -34,6 +34,14 @@ HRESULT SettleDepthForSampling(Device& device, Resource& resource, const View& v
     return S_OK;
 }
 
+// Flushes ask, and seldom find any.
+[[gnu::noinline]] void SettleBlocksOf(Device& device, const RingPlace& shared) {
+    for (const RingPlace* place = shared.next; place != &shared; place = place->next) {
+        Resource& resource = *static_cast<const SharedBlocks&>(*place).resource;
+        if (IsBehind(resource)) SettleBlocks(device, resource);
+    }
+}
+
 }  // namespace
 
 HRESULT SettleMemory(Device& device, Resource& resource) {
@@ -44,10 +52,7 @@ HRESULT SettleMemory(Device& device, Resource& resource) {
 
 void SettleShared(Device& device) {
     const RingPlace& shared = device.resources.shownToOthers;
-    for (const RingPlace* place = shared.next; place != &shared; place = place->next) {
-        Resource& resource = *static_cast<const SharedBlocks&>(*place).resource;
-        if (IsBehind(resource)) SettleBlocks(device, resource);
-    }
+    if (!shared.IsAlone()) SettleBlocksOf(device, shared);
 }
 
 HRESULT ForgetContents(Device& device, Resource& resource) {
