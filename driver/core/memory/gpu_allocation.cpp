@@ -194,7 +194,7 @@ void DestroyAllocation(GpuAllocation& allocation) {
     const bool hasToStay = isInBatch || ((allocation.systemMemory || allocation.tiles) && IsBusy(device, allocation));
     if (isInBatch) LimitReleases(device.commands, allocation.surfaceSize);
     DeferredReleases& releases = device.memory.releases;
-    if (!releases.Add(allocation, device.commands.batchFence, hasToStay)) FreeMemory(allocation);
+    if (!releases.Add(allocation, device.commands.batchFence, hasToStay)) return FreeMemory(allocation);
     releases.FreeAfterRelease(CompletedFence(device.memory));
 }
 
