@@ -44,7 +44,7 @@ Record Start(const View<Handle>& view, const ResourceRecord& resource) {
     Record record{};
     record.hDrvResource = view.resource;
     record.Format = view.format == DXGI_FORMAT_UNKNOWN ? resource.Record().Format : view.format;
-    record.ResourceDimension = view.dimension ? view.dimension : resource.Record().ResourceDimension;
+    record.ResourceDimension = view.dimension.value_or(resource.Record().ResourceDimension);
     return record;
 }
 

@@ -44,7 +44,7 @@ struct View {
     UINT first = 0;
     UINT count = 0;
     UINT flags = 0;
-    D3D10DDIRESOURCE_TYPE dimension{};  // 0: the resource's
+    std::optional<D3D10DDIRESOURCE_TYPE> dimension;  // the resource's
 };
 using ShaderResourceView = View<D3D10DDI_HSHADERRESOURCEVIEW>;
 using RenderTargetView = View<D3D10DDI_HRENDERTARGETVIEW>;

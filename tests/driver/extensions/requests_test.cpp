@@ -146,7 +146,7 @@ TEST_P(Requests, GiveObjectsNamesUntilTheyAreDestroyed) {
     const host::Texture depth{.width = 4, .height = 4, .format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth};
     const auto target = device.Create(texture), depthTarget = device.Create(depth);
     const auto buffer = device.Create(host::Buffer{.size = 64, .bind = kAccessed});
-    const auto make = [&](auto what) {
+    const auto make = [&](const auto& what) {
         return [this, what] {
             const auto object = device.Create(what);
             return std::function<void()>([this, object] { device.Destroy(object); });
