@@ -3,11 +3,14 @@
 // should be 1.05 at most:
 //
 //     taskset -c 0 build/release/bin/bench_kin11 --benchmark_filter=QueuedFrame
-#include "bench/ratio.h"
 #include "bench/typical_frame.h"
 #include "kernel_driver/adapter_fields.h"
 
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
 #include <chrono>
+#include <vector>
 
 namespace CORE {
 namespace {
@@ -93,18 +96,46 @@ constexpr double kNoSlower = 1.05;  // where a queue gains nothing: the layer tr
 
 constexpr int kInARow = 64;  // frames, as an application draws them: the thread is awake then
 
+// Where its memory lies may make a frame longer by a tenth, and a busy host stops some: the median of many pairs counts.
+constexpr int kPairs = 12, kTurns = 4;
+
+// With the layer, and as a multiple of that without it.
+struct FrameTime {
+    double seconds, ratio;
+};
+FrameTime TimeOfPair(const FrameKind& kind, int64_t ownWork) {
+    Application queued(true, kind), plain(false, kind);
+    const auto steps = static_cast<uint32_t>(ownWork) * WorkLikeTheDrivers(plain, kind.draws);
+    const auto show = [&](Application& application, int frames) {
+        return SecondsOf([&] {
+            for (int i = 0; i < frames; ++i) application.Show(steps);
+        });
+    };
+    constexpr int kToFindOut = 200;
+    show(queued, kToFindOut);
+    double queuedTime = 0, plainTime = 0;
+    for (int turn = 0; turn < kTurns; ++turn) {
+        queuedTime += show(queued, kInARow);
+        plainTime += show(plain, kInARow);
+    }
+    return {queuedTime / (kTurns * kInARow), queuedTime / plainTime};
+}
+
 void QueuedFrame(benchmark::State& state, ConstantsBy constantsBy, const Goals& goals) {
     const FrameKind kind{constantsBy, static_cast<size_t>(state.range(0)), static_cast<size_t>(state.range(1))};
-    Application queued(true, kind), plain(false, kind);
-    const auto ownWork = static_cast<uint32_t>(state.range(2)) * WorkLikeTheDrivers(plain, kind.draws);
-    constexpr int kToFindOut = 200;
-    for (int i = 0; i < kToFindOut; ++i) queued.Show(ownWork);
-    CompareWithLimit<kInARow>(state, [&] { queued.Show(ownWork); }, [&] { plain.Show(ownWork); });
+    std::vector<double> ratios;
+    for (auto _ : state) {
+        const FrameTime time = TimeOfPair(kind, state.range(2));
+        state.SetIterationTime(time.seconds);
+        ratios.push_back(time.ratio);
+    }
+    std::ranges::nth_element(ratios, ratios.begin() + kPairs / 2);
+    state.counters["ratio"] = ratios[kPairs / 2];
     const bool mayGain = kind.draws == TypicalFrame::kDraws && kind.waits == 0;
     state.counters["goal"] = mayGain ? goals.For(state.range(2)) : kNoSlower;
 }
 void Measure(benchmark::internal::Benchmark* frame) {
-    frame->ArgNames({"draws", "waits", "own_work"})->UseManualTime();
+    frame->ArgNames({"draws", "waits", "own_work"})->UseManualTime()->Iterations(kPairs);
     for (const int64_t ownWork : {0, 1, 10}) frame->Args({TypicalFrame::kDraws, 0, ownWork});
     for (const int64_t ownWork : {0, 1}) frame->Args({TypicalFrame::kDraws, 40, ownWork});
     for (const int64_t draws : {700, 50}) frame->Args({draws, 0, 0})->Args({draws, 40, 0});

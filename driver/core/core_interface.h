@@ -2,12 +2,22 @@
 #pragma once
 
 #include "ddi/adapter_functions.h"
+#include "ddi/device_functions.h"
 #include "kernel_driver/adapter_info.h"
+
+#include <string_view>
 
 struct CoreInterface {
     SIZE_T(DDI_CALL* pfnCalcPrivateDeviceSize)(D3D10DDI_HADAPTER, const D3D10DDIARG_CALCPRIVATEDEVICESIZE*);
     HRESULT(DDI_CALL* pfnCreateDevice)(D3D10DDI_HADAPTER, D3D11DDIARG_CREATEDEVICE*);
 };
+
+// Functions that a core exchanges between draws, and within them: nobody may keep those of the moment.
+constexpr bool IsExchanged(uint32_t slot) {
+    const std::string_view name = kDeviceFunctions[slot].name;
+    return name.ends_with("SetShader") || name.ends_with("SetShaderWithIfaces") || name.ends_with("SetSamplers") ||
+           name.ends_with("SetInputLayout");
+}
 
 // A copy flag of layers that know what comes next: nobody will read the source's texels again.
 inline constexpr UINT kCopyGivesSourceUp = 0x8000'0000;

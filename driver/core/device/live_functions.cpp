@@ -1,5 +1,6 @@
 #include "driver/core/device/live_functions.h"
 
+#include "driver/core/core_interface.h"
 #include "driver/core/device/device.h"
 #include "driver/core/draw/kept_state.h"
 #include "driver/core/stage_traits.h"
@@ -36,6 +37,7 @@ constexpr Row kRows[] = {
     MARKING_FUNCTIONS(ROW)
 #undef ROW
 };
+static_assert(std::ranges::all_of(kRows, IsExchanged, &Row::slot));
 
 constexpr std::optional<Stage> StageWithShader(StateGroup group) {
     const auto traits = std::ranges::find(kStageTraits, group, &StageTraits::shader);

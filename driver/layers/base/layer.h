@@ -86,6 +86,8 @@ void OfferFunctions(typename ALayer::Device& device, D3D11DDI_DEVICEFUNCS* newPl
     Offer(Merge(functions, device.next), device.offered, DeviceFunctionCount(device.interfaceVersion));
     Offer(Merge(ALayer::DxgiFunctions(device), device.nextDxgi), device.offeredDxgi,
           DxgiFunctionCount(device.interfaceVersion));
+    LayerDevice* const outer = OuterNeighbour(device);
+    if (outer && outer->offerAgain) outer->offerAgain(*outer);
 }
 
 // After a loss the next layer has other functions.
@@ -156,6 +158,9 @@ HRESULT DDI_CALL CreateDevice(D3D10DDI_HADAPTER hAdapter, D3D11DDIARG_CREATEDEVI
         device->next.pfnDestroyDevice(hDevice);
         throw;
     }
+    device->offerAgain = [](LayerDevice& layer) {
+        OfferFunctions<ALayer>(static_cast<typename ALayer::Device&>(layer));
+    };
     OfferFunctions<ALayer>(*device);
     if (device->nextRetrieveSubObject) *arguments->ppfnRetrieveSubObject = RetrieveSubObject<ALayer>;
     device.release();

@@ -51,6 +51,9 @@ struct LayerDevice {
     DXGI_DDI_BASE_FUNCTIONS* offeredDxgi = nullptr;
     std::mutex offering;  // the runtime may move them while another thread hears of a loss
 
+    // For the neighbour inward, when its functions have changed: some are offered as they are.
+    void (*offerAgain)(LayerDevice&) = nullptr;
+
     // The next layer's. They are alive: it may change entries whenever it is called, so look at them for each call.
     union {
         D3D11DDI_DEVICEFUNCS next{};
@@ -59,6 +62,14 @@ struct LayerDevice {
     DXGI_DDI_BASE_FUNCTIONS nextDxgi{};
     PfnRetrieveSubObject nextRetrieveSubObject = nullptr;
 };
+
+// The neighbour outward, if that is a layer: the runtime's handle is none of their parts.
+inline LayerDevice* OuterNeighbour(const LayerDevice& device) {
+    const LayerWords& words = LayerWordsOf(device.hDevice);
+    const RuntimeHandle handle = device.hRTCoreLayer;
+    const bool isLayer = handle == words.profile || handle == words.metrics || handle == words.bindings;
+    return isLayer ? LayerDevice::OfCoreLayer(handle) : nullptr;
+}
 
 // --- a layer's own -------------------------------------------------------------------------------------------------
 

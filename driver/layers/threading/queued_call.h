@@ -55,7 +55,7 @@ public:
         const std::tuple<const Arguments&...> all(arguments...);
         const uint32_t bytes = sizeof(Record) + ArrayBytes(all, kIndices);
         if (!device.queue.HasRoom(bytes)) [[unlikely]]
-            return (device.withoutRoom->*entry)(hDevice, arguments...);
+            return CallWithoutRoom(hDevice, arguments...);
         Write(device.queue.Take(bytes), bytes, all, kIndices);
     }
 

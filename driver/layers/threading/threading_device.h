@@ -23,10 +23,8 @@ struct ThreadingDevice : LayerDevice {
     const bool mayHaveThread;
     bool hasQueue = false;
     CallQueue queue{*this};
-    const D3D11DDI_DEVICEFUNCS* withoutRoom = &next;  // for calls that find none in the queue's page
     MappedRefills refills;
-    bool mayRefill = false;  // what is unmapped may be one of them
-    uint32_t moves = 0;      // occasions on which the core may have moved buffers that are mapped again and again
+    uint32_t moves = 0;  // occasions on which the core may have moved buffers that are mapped again and again
     bool movesBusyConstants = false;  // it does so even then
 
     // Whose calls are queued.

@@ -89,17 +89,6 @@ struct DxgiEntries {
 
 constexpr D3D11DDI_DEVICEFUNCS kPlainFunctions = DeviceFunctionsFrom<Entries>();
 
-struct EntriesWithoutRoom {
-    template <uint32_t slot, auto entry>
-    static constexpr auto For() {
-        if constexpr (kDeviceFunctions[slot].layer == LayerTreatment::Queued)
-            return &Queued<ThreadingLayer, slot, entry>::CallWithoutRoom;
-        else
-            return nullptr;
-    }
-};
-constexpr D3D11DDI_DEVICEFUNCS kFunctionsWithoutRoom = DeviceFunctionsFrom<EntriesWithoutRoom>();
-
 // --- buffers that the CPU writes again and again -------------------------------------------------------------------
 
 using Functions = D3D11DDI_DEVICEFUNCS;
@@ -125,7 +114,6 @@ template <auto entry>
 void DDI_CALL MapDiscard(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource, D3D10_DDI_MAP type,
                          UINT flags, D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
     ThreadingDevice& device = DeviceFrom(hDevice);
-    if (!device.queue.IsOpen()) return (device.next.*entry)(hDevice, hBuffer, subresource, type, flags, mapped);
     if (!IsMade(hBuffer) || !mapped) [[unlikely]]
         return (kPlainFunctions.*entry)(hDevice, hBuffer, subresource, type, flags, mapped);
     const uint32_t bytes = StateOf(hBuffer).refilledBytes;
@@ -139,7 +127,6 @@ template <auto entry>
 void DDI_CALL MapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource, D3D10_DDI_MAP type,
                              UINT flags, D3D10DDI_MAPPED_SUBRESOURCE* mapped) {
     ThreadingDevice& device = DeviceFrom(hDevice);
-    if (!device.queue.IsOpen()) return (device.next.*entry)(hDevice, hBuffer, subresource, type, flags, mapped);
     if (!IsMade(hBuffer) || !mapped) [[unlikely]]
         return (kPlainFunctions.*entry)(hDevice, hBuffer, subresource, type, flags, mapped);
     const BufferState& state = StateOf(hBuffer);
@@ -149,20 +136,14 @@ void DDI_CALL MapNoOverwrite(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffe
         MapInCore<entry>(device, hBuffer, subresource, type, flags, mapped);
 }
 
-// What was mapped while the queue was open may be unmapped when it no longer is.
-void NoteRefills(ThreadingDevice& device) {
-    device.mayRefill = device.queue.IsOpen() || !device.refills.AreNone();
-}
-
+// It may have been mapped while the queue was open, and be unmapped when it no longer is.
 template <auto entry>
 void DDI_CALL Unmap(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, UINT subresource) {
     ThreadingDevice& device = DeviceFrom(hDevice);
-    if (!device.mayRefill) return (device.next.*entry)(hDevice, hBuffer, subresource);
     const std::byte* const contents = hBuffer.pDrvPrivate ? device.refills.Unmap(hBuffer) : nullptr;
     if (!contents) return (kPlainFunctions.*entry)(hDevice, hBuffer, subresource);
-    if (QueuedRefill::Queue(device.queue, hBuffer, contents, StateOf(hBuffer).refilledBytes)) return;
-    device.core->refill(hDevice, hBuffer, contents);
-    NoteRefills(device);
+    if (!QueuedRefill::Queue(device.queue, hBuffer, contents, StateOf(hBuffer).refilledBytes))
+        device.core->refill(hDevice, hBuffer, contents);
 }
 
 // The size of a buffer is known from the first update on.
@@ -170,14 +151,12 @@ void DDI_CALL UpdateConstants(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuff
                               const D3D10_DDI_BOX* part, const void* contents, UINT rowPitch, UINT depthPitch,
                               UINT copyFlags) {
     ThreadingDevice& device = DeviceFrom(hDevice);
-    constexpr auto kUpdate = &Functions::pfnDefaultConstantBufferUpdateSubresourceUP;
-    if (!device.queue.IsOpen())
-        return (device.next.*kUpdate)(hDevice, hBuffer, subresource, part, contents, rowPitch, depthPitch, copyFlags);
     if (!IsMade(hBuffer)) return;
     BufferState& state = StateOf(hBuffer);
     if (QueuedUpdate::Queue(device.queue, hBuffer, state.refilledBytes, part, contents, copyFlags)) return;
     const CallQueue::Turn turn(device.queue);
-    (device.next.*kUpdate)(hDevice, hBuffer, subresource, part, contents, rowPitch, depthPitch, copyFlags);
+    device.next.pfnDefaultConstantBufferUpdateSubresourceUP(hDevice, hBuffer, subresource, part, contents, rowPitch,
+                                                            depthPitch, copyFlags);
     const uint32_t bufferBytes = device.core->refilledBytes(hBuffer);
     if (bufferBytes <= MappedRefills::kMostBytes) state.refilledBytes = bufferBytes;
 }
@@ -250,19 +229,13 @@ void LearnState(ThreadingDevice& device) {
     device.learnsState = false;
 }
 
-void SetOpen(ThreadingDevice& device, bool isOpen) {
-    device.queue.SetOpen(isOpen);
-    device.withoutRoom = isOpen ? &kFunctionsWithoutRoom : &device.next;
-    NoteRefills(device);
-}
-
 void Change(ThreadingDevice& device) {
     const bool isOpen = !device.queue.IsOpen();
     if (isOpen) {
         ++device.moves;
         LearnState(device);
     }
-    SetOpen(device, isOpen);
+    device.queue.SetOpen(isOpen);
     OfferFunctions<ThreadingLayer>(device);
 }
 
@@ -335,8 +308,7 @@ constexpr RuntimeCallbacks kCallbacks = [] {
     return callbacks;
 }();
 
-// Calls that bind state. No neighbour keeps their functions of the moment: the core exchanges its own between draws, and
-// the layer changes them with the queue.
+// Only remembers what is bound.
 template <uint32_t slot, class Function>
 struct Kept;
 template <uint32_t slot, class... Arguments>
@@ -345,25 +317,45 @@ struct Kept<slot, void (DDI_CALL* Functions::*)(D3D10DDI_HDEVICE, Arguments...)>
         DeviceFrom(hDevice).bound.Keep<slot>(arguments...);
     }
 };
-template <bool keepsState>
-struct Setters {
+struct KeptSetters {
     template <uint32_t slot, auto entry>
     static constexpr auto For() {
-        if constexpr (BindingOf(slot) == Binding::None)
-            return nullptr;
-        else if constexpr (keepsState)
+        if constexpr (BindingOf(slot) != Binding::None)
             return &Kept<slot, decltype(entry)>::Call;
         else
-            return &Passed<ToNextDevice<ThreadingLayer>, entry>::Call;
+            return nullptr;
     }
 };
-constexpr Functions kKeptSetters = DeviceFunctionsFrom<Setters<true>>();
-constexpr Functions kPassedSetters = DeviceFunctionsFrom<Setters<false>>();
+constexpr Functions kKeptSetters = DeviceFunctionsFrom<KeptSetters>();
+
+struct PassedFunctions {
+    template <uint32_t slot, auto entry>
+    static constexpr auto For() {
+        if constexpr (IsExchanged(slot))
+            return &Passed<ToNextDevice<ThreadingLayer>, entry>::Call;
+        else
+            return nullptr;
+    }
+};
+constexpr Functions kPassedFunctions = DeviceFunctionsFrom<PassedFunctions>();
+
+// While the queue is closed, the neighbours see each other's functions, but for what the next open one relies on.
+Functions ClosedFunctions(const ThreadingDevice& device) {
+    Functions functions = kPassedFunctions;
+    functions.pfnCreateResource = CreateResource;
+    functions.pfnOpenResource = OpenResource;
+    functions.pfnDestroyResource = DestroyResource;
+    if (!device.refills.AreNone()) {
+        functions.pfnDynamicConstantBufferUnmap = kFunctions.pfnDynamicConstantBufferUnmap;
+        functions.pfnDynamicIABufferUnmap = kFunctions.pfnDynamicIABufferUnmap;
+    }
+    return functions;
+}
 
 D3D11DDI_DEVICEFUNCS ThreadingLayer::Functions(const Device& device) {
-    if (!device.hasQueue) return kPassedSetters;
+    if (!device.hasQueue) return kPassedFunctions;
     if (device.learnsState) return Merge(kKeptSetters, kFunctions);
-    return device.queue.IsOpen() ? kFunctions : Merge(kPassedSetters, kFunctions);
+    return device.queue.IsOpen() ? kFunctions : ClosedFunctions(device);
 }
 DXGI_DDI_BASE_FUNCTIONS ThreadingLayer::DxgiFunctions(const Device& device) {
     return device.hasQueue ? kDxgiFunctions : DXGI_DDI_BASE_FUNCTIONS{};
@@ -381,7 +373,7 @@ void ThreadingDevice::Open(Adapter& adapter) {
     if (mayHaveThread)
         hasQueue = queue.Start(pageBytes ? std::min(pageBytes, CallQueue::kPageBytes) : CallQueue::kPageBytes);
     queuedFrames = adapter.switches.queuedFrames;
-    SetOpen(*this, hasQueue && queuedFrames & 1);
+    queue.SetOpen(hasQueue && queuedFrames & 1);
 }
 
 void InstallThreadingLayer(Adapter&, D3D10_2DDI_ADAPTERFUNCS& functions) {
