@@ -15,8 +15,8 @@ bool IsRead(LockFlags flags) {
 
 // Nobody knows how far a GPU came that is gone.
 HRESULT WaitForGpu(Device& device, LockFlags flags, const AllocationState& memory) {
-    const uint64_t fence = IsRead(flags) ? memory.lastWriteFence : memory.lastUseFence;
     if (Has(flags, LockFlags::IgnoreSync)) return S_OK;
+    const uint64_t fence = IsRead(flags) ? memory.lastWriteFence : memory.lastUseFence;
     if (IsPending(device, fence)) {
         if (Has(flags, LockFlags::DonotWait)) return D3DDDIERR_WASSTILLDRAWING;
         if (const HRESULT hr = WaitForFence(device, fence); Failed(hr)) return hr;
@@ -90,22 +90,21 @@ HRESULT CpuMapping::Lock(Device& device, LockFlags flags, GpuAllocation& allocat
 namespace {
 
 HRESULT TakeLike(Device& device, const SurfaceLayout& layout, GpuAllocation& allocation) {
-    static_cast<AllocationState&>(allocation) = device.memory.releases.TakeLike(layout, CompletedFence(device.memory));
-    HRESULT hr = S_OK;
-    if (!allocation) hr = AllocateForLayout(device, device.adapter.layouts->CloneLayout(layout), nullptr, allocation);
-    return Failed(hr) ? hr : LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, allocation);
+    if (!device.memory.releases.TakeLike(layout, CompletedFence(device.memory), allocation)) {
+        SurfaceLayout* const copy = device.adapter.layouts->CloneLayout(layout);
+        if (const HRESULT hr = AllocateForLayout(device, copy, nullptr, allocation); Failed(hr)) return hr;
+    }
+    return MapForCpu(device, LockFlags::WriteUnsynchronised, allocation);
 }
 
 }  // namespace
 
 HRESULT RenameAllocation(Device& device, GpuAllocation& allocation, GpuAllocation* old) {
-    if (!old && !IsBusy(device, allocation))
-        return LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, allocation);
+    if (!old && !IsBusy(device, allocation)) return MapForCpu(device, LockFlags::WriteUnsynchronised, allocation);
 
     GpuAllocation fresh;
     const HRESULT hr = TakeLike(device, *allocation.layout, fresh);
-    if (IsOutOfMemory(hr)) return LockAllocationForCpu(device, LockFlags::Write, allocation);
-    if (Failed(hr)) return hr;
+    if (Failed(hr)) return IsOutOfMemory(hr) ? LockAllocationForCpu(device, LockFlags::Write, allocation) : hr;
 
     allocation.changesHands = fresh.changesHands = true;
     if (old) *old = std::move(allocation);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <mutex>
-#include <utility>
 
 namespace CORE {
 namespace {
@@ -54,11 +53,12 @@ bool DeferredReleases::Add(AllocationState& memory, uint64_t batch, bool hasToSt
     nextDue_ = std::min<uint64_t>(nextDue_, place->dueFence);
     bytes_ += memory.surfaceSize;
     ++count_;
-    place->memory = std::exchange(memory, {});
+    place->memory = memory;
+    memory = {};
     return true;
 }
 
-AllocationState DeferredReleases::TakeLike(const SurfaceLayout& layout, uint64_t completedFence) {
+bool DeferredReleases::TakeLike(const SurfaceLayout& layout, uint64_t completedFence, AllocationState& memory) {
     constexpr uint32_t kMostLooks = 64;  // a ring may hold thousands of another kind
     const std::scoped_lock lock(lock_);
     RingPlace& ring = PlaceFor(layout.request);
@@ -66,11 +66,12 @@ AllocationState DeferredReleases::TakeLike(const SurfaceLayout& layout, uint64_t
     for (uint32_t look = 0; look < kMostLooks && place != &ring; ++look, place = place->next) {
         DeferredMemory& deferred = static_cast<DeferredMemory&>(*place);
         if (std::memcmp(&deferred.memory.layout->request, &layout.request, sizeof layout.request) != 0) continue;
-        if (deferred.memory.lastUseFence > completedFence) return {};  // what came later is still busier
+        if (deferred.memory.lastUseFence > completedFence) return false;  // what came later is still busier
         Leave(deferred);
-        return deferred.memory;
+        memory = deferred.memory;
+        return true;
     }
-    return {};
+    return false;
 }
 
 // As many allocations, or as many bytes as are too much.

@@ -27,19 +27,19 @@ public:
     // Takes memory over that has to stay, or that fits into the budget. `batch` is the one being written.
     bool Add(AllocationState& memory, uint64_t batch, bool hasToStay);
 
-    // Deferred memory with the same layout that the GPU has passed; nothing when there is none.
-    AllocationState TakeLike(const SurfaceLayout& layout, uint64_t completedFence);
+    // Deferred memory with the same layout that the GPU has passed. Returns whether there was any.
+    bool TakeLike(const SurfaceLayout& layout, uint64_t completedFence, AllocationState& memory);
 
     // Memory that may serve again stays for some batches more. When much becomes due at once, such as all shaders of a
-    // level, some goes after each submission, or the next draw would wait for all of it. And each release brings more
-    // on its way than it adds, so that nothing piles up when every frame has memory of its own.
+    // level, some goes after each submission, or the next draw would wait for all of it. And each allocation has more
+    // freed than it adds, so that nothing piles up when every frame has memory of its own.
     void FreeAfterSubmission(uint64_t completedFence) {
         constexpr uint32_t kLeastAtOnce = 32, kSubmissionsForAll = 64;
         if (IsAnyDue(completedFence)) FreeDue(completedFence, std::max(kLeastAtOnce, count_ / kSubmissionsForAll));
     }
-    void FreeAfterRelease(uint64_t completedFence) {
+    void FreeForAllocations(uint64_t completedFence, uint32_t allocations) {
         constexpr uint32_t kForEach = 2;
-        if (IsAnyDue(completedFence)) FreeDue(completedFence, kForEach);
+        if (IsAnyDue(completedFence)) FreeDue(completedFence, kForEach * allocations);
     }
 
     bool IsEmpty() const { return count_ == 0; }

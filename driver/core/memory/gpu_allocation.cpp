@@ -89,12 +89,13 @@ D3DDDI_ALLOCATIONINFO DescribeAllocation(SurfaceLayout& layout) {
     };
 }
 
-HRESULT Allocate(Device& device, RuntimeHandle hRTResource, std::span<D3DDDI_ALLOCATIONINFO> infos) {
+inline HRESULT Allocate(Device& device, RuntimeHandle hRTResource, std::span<D3DDDI_ALLOCATIONINFO> infos) {
     D3DDDICB_ALLOCATE arguments{
         .hResource = hRTResource,
         .NumAllocations = static_cast<UINT>(infos.size()),
         .pAllocationInfo = infos.data(),
     };
+    device.memory.releases.FreeForAllocations(CompletedFence(device.memory), arguments.NumAllocations);
     const auto allocate = [&] { return device.runtime.kernel.pfnAllocateCb(device.runtime.hRTDevice, &arguments); };
     HRESULT hr = allocate();
     if (IsOutOfMemory(hr) && FreeDeferredMemory(device)) hr = allocate();
@@ -141,13 +142,10 @@ HRESULT Allocate(Device& device, std::span<GpuAllocation> allocations, RuntimeHa
 
 namespace {
 
-// For what may be among the resident memory, and so be looked at by another thread.
-std::unique_lock<SpinLock> LockPlaceOf(const GpuAllocation& allocation) {
-    return allocation.device ? std::unique_lock(allocation.device->memory.residency) : std::unique_lock<SpinLock>();
-}
-void LeaveResidents(GpuAllocation& allocation) {
-    const auto lock = LockPlaceOf(allocation);
-    allocation.Leave();
+// Where another thread may be looking at them.
+void LeaveResidents(Device& device, std::span<GpuAllocation> allocations) {
+    const std::scoped_lock lock(device.memory.residency);
+    for (GpuAllocation& allocation : allocations) allocation.Leave();
 }
 
 }  // namespace
@@ -159,8 +157,10 @@ GpuAllocation::GpuAllocation(GpuAllocation&& other) noexcept {
 GpuAllocation& GpuAllocation::operator=(GpuAllocation&& other) noexcept {
     if (this == &other) return *this;
     DestroyAllocation(*this);
-    const auto lock = LockPlaceOf(other);
-    static_cast<AllocationState&>(*this) = std::exchange(static_cast<AllocationState&>(other), {});
+    if (!other.device) return *this;
+    const std::scoped_lock lock(other.device->memory.residency);
+    static_cast<AllocationState&>(*this) = other;
+    static_cast<AllocationState&>(other) = {};
     if (!other.IsAlone()) TakeOver(other);
     return *this;
 }
@@ -185,7 +185,7 @@ void LimitReleases(CommandBuffer& commands, uint64_t bytes) {
 void DestroyAllocation(GpuAllocation& allocation) {
     if (!allocation.device) return;
     Device& device = *allocation.device;
-    LeaveResidents(allocation);
+    LeaveResidents(device, {&allocation, 1});
     UnlockAllocation(device, allocation);
 
     // The kernel driver keeps what submitted batches use, but knows neither the batch being written nor when the driver
@@ -193,9 +193,7 @@ void DestroyAllocation(GpuAllocation& allocation) {
     const bool isInBatch = IsInBatch(device, allocation);
     const bool hasToStay = isInBatch || ((allocation.systemMemory || allocation.tiles) && IsBusy(device, allocation));
     if (isInBatch) LimitReleases(device.commands, allocation.surfaceSize);
-    DeferredReleases& releases = device.memory.releases;
-    if (!releases.Add(allocation, device.commands.batchFence, hasToStay)) return FreeMemory(allocation);
-    releases.FreeAfterRelease(CompletedFence(device.memory));
+    if (!device.memory.releases.Add(allocation, device.commands.batchFence, hasToStay)) FreeMemory(allocation);
 }
 
 void FreeMemory(AllocationState& memory) {
@@ -217,7 +215,7 @@ void DestroySharedAllocations(Device& device, std::span<GpuAllocation> allocatio
     if (std::ranges::any_of(allocations, [&](const GpuAllocation& one) { return IsInBatch(device, one); }))
         FlushDevice(device);
     std::ranges::for_each(allocations, Untrack);
-    std::ranges::for_each(allocations, LeaveResidents);
+    LeaveResidents(device, allocations);
     const D3DDDICB_DEALLOCATE2 arguments{.hResource = hRTResource};
     device.runtime.kernel.pfnDeallocate2Cb(device.runtime.hRTDevice, &arguments);
     for (GpuAllocation& allocation : allocations) {

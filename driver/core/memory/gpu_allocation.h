@@ -88,7 +88,7 @@ void FreeMemory(AllocationState& memory);
 
 // Most allocations of a resource stay empty.
 inline GpuAllocation::~GpuAllocation() {
-    if (device || !IsAlone()) DestroyAllocation(*this);
+    if (device) DestroyAllocation(*this);
 }
 
 }  // namespace CORE
