@@ -141,12 +141,10 @@ void InternalPass::Draw(std::span<PassSurface> surfaces, uint32_t instances) {
     assert((depthStencil_ || std::ranges::count(surfaces, true, &PassSurface::isWritten)) &&
            "a pass notes its target as written");
     if (Failed(MakeRoom())) return;
-    const bool isFirst = batch_ != device_.commands.batchFence;
-    if (isFirst) StartState();
+    if (batch_ != device_.commands.batchFence) StartState();
     if (!hasVertices_) WriteVertices();
     if (depthStencil_ && !hasDepthStencil_) WriteDepthStencil();
     BindSurfaces(surfaces);
-    if (isFirst) NoteTarget(surfaces);
     if (description_.isPrimary) WaitForFlip(device_);
     WritePrimitive(device_, {.vertices = kCorners * static_cast<uint32_t>(rectangles_.size()),
                              .start = firstVertex_,
@@ -351,6 +349,19 @@ inline void InternalPass::WaitForEarlierUse(std::span<const PassSurface> surface
     }
 }
 
+// What the resource has beside the surface, and what others have to know of it when the pass draws there.
+inline void InternalPass::UseResource(PassSurface& surface) {
+    Resource& resource = *surface.resource;
+    const bool hasAuxiliary = surface.state.Get<surface::kAuxiliaryMode>() != 0;
+    if (hasAuxiliary) RelocateAuxiliary(device_, resource, surface.state, surface.isWritten);
+    if (!surface.isWritten) {
+        if constexpr (kFamily == Family::Kin9) TrackSurfaceFormatChange(device_, resource, surface.state.Format());
+    } else if (!description_.commands.isOnBlocks) {
+        if (hasAuxiliary) resource.NoteDrawnTo(device_);
+        NoteWritten(device_, resource);
+    }
+}
+
 // Says where the surfaces lie now, and whether all of them are as they were in the draw before.
 inline bool InternalPass::Relocate(std::span<PassSurface> surfaces) {
     bool areKnown = true;
@@ -358,12 +369,7 @@ inline bool InternalPass::Relocate(std::span<PassSurface> surfaces) {
         PassSurface& surface = surfaces[i];
         if (surface.memory) {
             RelocateSurfaceState(device_, surface.state, *surface.memory, surface.offset, surface.isWritten);
-            if (surface.resource) {
-                if (surface.state.Get<surface::kAuxiliaryMode>() != 0)
-                    RelocateAuxiliary(device_, *surface.resource, surface.state, surface.isWritten);
-                if (kFamily == Family::Kin9 && !surface.isWritten)
-                    TrackSurfaceFormatChange(device_, *surface.resource, surface.state.Format());
-            }
+            if (surface.resource) UseResource(surface);
             areKnown &= device_.targetStates.Note(i, surface.state);
         } else {
             areKnown = false;
@@ -388,14 +394,6 @@ inline void InternalPass::BindSurfaces(std::span<PassSurface> surfaces) {
         device_.commands.stream.Write(PipeControl{StateInvalidate | TextureInvalidate});
     WriteBindingTable(std::span(offsets).first(surfaces.size()));
     if constexpr (kFamily == Family::Kin11) FlushTargetStateCache(device_);
-}
-
-// What others have to know of the resource that the pass draws to.
-inline void InternalPass::NoteTarget(std::span<const PassSurface> surfaces) {
-    const PassSurface* const target = TargetAmong(surfaces);
-    if (!target || !target->resource || description_.commands.isOnBlocks) return;
-    if (target->state.Get<surface::kAuxiliaryMode>() != 0) target->resource->NoteDrawnTo(device_);
-    NoteWritten(device_, *target->resource);
 }
 
 void InternalPass::WriteBindingTable(std::span<const uint32_t> surfaceStates) {

@@ -148,9 +148,9 @@ private:
     void WriteVertices();
     void WriteDepthStencil();
     void WaitForEarlierUse(std::span<const PassSurface> surfaces);
+    void UseResource(PassSurface& surface);
     bool Relocate(std::span<PassSurface> surfaces);
     void BindSurfaces(std::span<PassSurface> surfaces);
-    void NoteTarget(std::span<const PassSurface> surfaces);
     void WriteBindingTable(std::span<const uint32_t> surfaceStates);
 
     Device& device_;

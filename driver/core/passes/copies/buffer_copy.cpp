@@ -67,28 +67,27 @@ private:
         const PassRectangle rows = RectangleOfTexels({0, 0, width, height}, {0, 0, width, height});
         const uint32_t pitch = width * format.bytes;
         PassSurface surfaces[] = {
-            SurfaceOfRows(device_, to_ + done_, pitch, width, height, format, true),
-            SurfaceOfRows(device_, from_ + done_, pitch, width, height, format, false),
+            SurfaceOfRows(device_, to_, pitch, width, height, format, true),
+            SurfaceOfRows(device_, from_, pitch, width, height, format, false),
         };
         pass_.SetRectangles({&rows, 1});
         pass_.Draw(surfaces);
-        done_ += uint64_t{pitch} * height;
+        to_.offset += uint64_t{pitch} * height;
+        from_.offset += uint64_t{pitch} * height;
     }
 
     Device& device_;
-    const BytePlace to_, from_;
+    BytePlace to_, from_;  // of the next bytes
     InternalPass pass_;
-    uint64_t done_ = 0;
 };
 
 // Texels of 16 bytes where source and destination are aligned alike, else as wide as they can be.
 HRESULT DrawBytes(Device& device, const BytePlace& to, const BytePlace& from, uint32_t size) {
     constexpr uint32_t kWidestTexel = 16;
-    const auto difference = static_cast<uint32_t>(to.offset ^ from.offset);
-    const uint32_t texelBytes = std::min(kWidestTexel, 1u << std::countr_zero(difference | kWidestTexel));
-    const auto misaligned = static_cast<uint32_t>(to.offset % texelBytes);
-    const uint32_t head = std::min(size, (texelBytes - misaligned) % texelBytes);
-    const uint32_t tail = (size - head) % texelBytes;
+    const auto first = static_cast<uint32_t>(to.offset), difference = first ^ static_cast<uint32_t>(from.offset);
+    const uint32_t texelBytes = 1u << std::countr_zero(difference | kWidestTexel), inTexel = texelBytes - 1;
+    const uint32_t head = std::min(size, -first & inTexel);
+    const uint32_t tail = (size - head) & inTexel;
 
     ByteCopy copy(device, to, from);
     copy.Copy(head, 1);
