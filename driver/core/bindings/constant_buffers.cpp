@@ -205,6 +205,7 @@ void LengthenComputeConstants(Device& device, uint32_t slot, uint32_t bytes) {
 }
 
 void ForgetConstantBuffer(Device& device, Resource& buffer) {
+    if (buffer.boundMask == 0) return;
     for (uint32_t stage = 0; stage < kStages; ++stage) {
         for (uint32_t& slots = buffer.boundCbSlots[stage]; slots != 0; slots &= slots - 1) {
             const uint32_t slot = std::countr_zero(slots);

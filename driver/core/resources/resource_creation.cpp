@@ -27,16 +27,12 @@ SamplePattern PatternOf(UINT quality) {
     return quality == 1 ? SamplePattern::Quality1 : SamplePattern::Standard;
 }
 
-bool IsBuffer(const D3D11DDIARG_CREATERESOURCE& arguments) {
-    return arguments.ResourceDimension == D3D10DDIRESOURCE_BUFFER ||
-           arguments.ResourceDimension == D3D11DDIRESOURCE_BUFFEREX;
-}
-
 // A resource has the extents that its dimension knows, and 1 in the others.
 D3D10DDI_MIPINFO FirstMipOf(const D3D11DDIARG_CREATERESOURCE& arguments) {
     D3D10DDI_MIPINFO extent = *arguments.pMipInfoList;
     const auto dimension = arguments.ResourceDimension;
-    if (IsBuffer(arguments) || dimension == D3D10DDIRESOURCE_TEXTURE1D) extent.TexelHeight = 1;
+    const bool isBuffer = dimension == D3D10DDIRESOURCE_BUFFER || dimension == D3D11DDIRESOURCE_BUFFEREX;
+    if (isBuffer || dimension == D3D10DDIRESOURCE_TEXTURE1D) extent.TexelHeight = 1;
     if (dimension != D3D10DDIRESOURCE_TEXTURE3D) extent.TexelDepth = 1;
     return extent;
 }
@@ -67,34 +63,28 @@ ResourceDesc DescriptionOf(const D3D11DDIARG_CREATERESOURCE& arguments) {
     };
 }
 
-bool IsPossible(const D3D11DDIARG_CREATERESOURCE& arguments) {
-    const auto dimension = arguments.ResourceDimension;
-    if (dimension < D3D10DDIRESOURCE_BUFFER || dimension > D3D11DDIRESOURCE_BUFFEREX || !arguments.pMipInfoList)
-        return false;
-    const auto [width, height, depth, physicalWidth, physicalHeight, physicalDepth] = FirstMipOf(arguments);
+bool IsPossible(const ResourceDesc& desc) {
+    if (desc.dimension < D3D10DDIRESOURCE_BUFFER || desc.dimension > D3D11DDIRESOURCE_BUFFEREX) return false;
+    const auto& [width, height, depth, physicalWidth, physicalHeight, physicalDepth] = desc.mip0;
     if (width == 0 || height == 0 || depth == 0) return false;
 
-    const uint64_t subresources = uint64_t{arguments.MipLevels} * arguments.ArraySize;
-    if (IsBuffer(arguments)) return subresources == 1;
-    if (dimension == D3D10DDIRESOURCE_TEXTURECUBE && arguments.ArraySize % kCubeFaces != 0) return false;
+    const uint64_t subresources = uint64_t{desc.mipLevels} * desc.arraySize;
+    if (desc.IsBuffer()) return subresources == 1;
+    if (desc.dimension == D3D10DDIRESOURCE_TEXTURECUBE && desc.arraySize % kCubeFaces != 0) return false;
     return subresources > 0 && subresources <= kMaxSubresources &&
-           arguments.MipLevels <= static_cast<UINT>(std::bit_width(std::max({width, height, depth})));
+           desc.mipLevels <= static_cast<uint32_t>(std::bit_width(std::max({width, height, depth})));
 }
 
 // Tiled resources have no memory that the CPU or others could open.
-bool AreTilesPossible(const D3D11DDIARG_CREATERESOURCE& arguments) {
-    const bool isTiled = arguments.MiscFlags & D3DWDDM1_3DDI_RESOURCE_MISC_TILED;
-    const bool isPool = arguments.MiscFlags & D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
-    if (isPool) return !isTiled && arguments.ResourceDimension == D3D10DDIRESOURCE_BUFFER;
-    return !isTiled || (arguments.Usage == D3D10_DDI_USAGE_DEFAULT && arguments.MapFlags == 0 &&
-                        !(arguments.MiscFlags & D3D10_DDI_RESOURCE_MISC_SHARED) &&
-                        !(arguments.BindFlags & D3D10_DDI_BIND_CONSTANT_BUFFER));
+bool AreTilesPossible(const ResourceDesc& desc) {
+    if (desc.IsTilePool()) return !desc.IsTiled() && desc.dimension == D3D10DDIRESOURCE_BUFFER;
+    return !desc.IsTiled() || (desc.usage == D3D10_DDI_USAGE_DEFAULT && desc.mapFlags == 0 && !desc.IsShared() &&
+                               !desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER));
 }
 
 // Boxes have signs, and must reach all bytes that can be copied.
-bool IsTooLarge(const D3D11DDIARG_CREATERESOURCE& arguments) {
-    return IsBuffer(arguments) && !(arguments.MiscFlags & D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL) &&
-           arguments.pMipInfoList->TexelWidth > INT32_MAX;
+bool IsTooLarge(const ResourceDesc& desc) {
+    return desc.ByteSize() > INT32_MAX && desc.IsBuffer() && !desc.IsTilePool();
 }
 
 bool LacksContents(const D3D11DDIARG_CREATERESOURCE& arguments) {
@@ -103,11 +93,11 @@ bool LacksContents(const D3D11DDIARG_CREATERESOURCE& arguments) {
                                            [](const auto& each) { return !each.pSysMem; });
 }
 
-HRESULT Check(const D3D11DDIARG_CREATERESOURCE& arguments) {
-    if (!IsPossible(arguments)) return E_INVALIDARG;
+HRESULT Check(const D3D11DDIARG_CREATERESOURCE& arguments, const ResourceDesc& desc) {
+    if (!IsPossible(desc)) return E_INVALIDARG;
     if (LacksContents(arguments)) return kErrNullArgument;
-    if (IsTooLarge(arguments)) return E_OUTOFMEMORY;
-    if (!AreTilesPossible(arguments)) return E_INVALIDARG;
+    if (IsTooLarge(desc)) return E_OUTOFMEMORY;
+    if (!AreTilesPossible(desc)) return E_INVALIDARG;
 
     // The display turns no picture unless it comes turned.
     const DXGI_DDI_PRIMARY_DESC* primary = arguments.pPrimaryDesc;
@@ -224,8 +214,10 @@ HRESULT Create(Device& device, const D3D11DDIARG_CREATERESOURCE& arguments, D3D1
                RuntimeHandle hRTResource) {
     // Taken away even when no resource comes of it.
     const std::optional<Request> request = TakeRequest(device, RequestTarget::ResourceOrView);
-    if (const HRESULT hr = Check(arguments); Failed(hr)) return hr;
-    auto resource = std::make_unique<Resource>(DescriptionOf(arguments));
+    if (!arguments.pMipInfoList) return E_INVALIDARG;
+    const ResourceDesc desc = DescriptionOf(arguments);
+    if (const HRESULT hr = Check(arguments, desc); Failed(hr)) return hr;
+    auto resource = std::make_unique<Resource>(desc);
     ++device.resources.created;
     resource->hResource = hResource;
     resource->hRTResource = hRTResource;

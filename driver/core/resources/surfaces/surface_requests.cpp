@@ -92,7 +92,8 @@ LayoutRequest RequestBeside(const ResourceDesc& desc, LayoutFlags flags, MemoryU
 
 LayoutFlags FlagsOf(const ResourceDesc& desc) {
     LayoutFlags flags;
-    for (const BindingFlag& binding : kBindingFlags) flags.Set(binding.flag, desc.Binds(binding.bind));
+    for (const BindingFlag& binding : kBindingFlags)
+        if (desc.Binds(binding.bind)) flags.Set(binding.flag);
     flags.Set(LayoutFlag::Primary, desc.isPrimary);
     flags.Set(LayoutFlag::CrossProcess, desc.IsShared());
     flags.Set(LayoutFlag::TiledResource, desc.IsTiled());
