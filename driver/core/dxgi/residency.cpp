@@ -12,7 +12,7 @@
 namespace CORE {
 namespace {
 
-// 0: there is none of its own.
+// Null: there is none of its own.
 const D3DKMT_HANDLE* MemoryOf(D3D10DDI_HRESOURCE hResource) {
     const Resource* const resource = ResourceFrom(hResource);
     return resource && resource->main.hAllocation ? &resource->main.hAllocation : nullptr;
@@ -20,13 +20,18 @@ const D3DKMT_HANDLE* MemoryOf(D3D10DDI_HRESOURCE hResource) {
 
 }  // namespace
 
+// Any thread may ask, while another one gives the resource fresh memory. That has no priority yet, as after any discard.
 HRESULT DDI_CALL SetResourcePriority(DXGI_DDI_ARG_SETRESOURCEPRIORITY* arguments) {
     if (!arguments) return S_OK;
+    const Resource* const resource = ResourceFrom(arguments->hResource);
+    if (!resource || resource->slices || resource->tiles || resource->tilePool) return E_INVALIDARG;
+    const D3DKMT_HANDLE memory = resource->main.hAllocation;
+    if (memory == 0) return S_OK;
     const D3DDDICB_SETPRIORITY priority{
-        .NumAllocations = 1, .HandleList = MemoryOf(arguments->hResource), .pPriorities = &arguments->Priority};
-    if (!priority.HandleList) return E_INVALIDARG;
+        .NumAllocations = 1, .HandleList = &memory, .pPriorities = &arguments->Priority};
     const RuntimeLink& runtime = DeviceFrom(arguments->hDevice).runtime;
-    return runtime.kernel.pfnSetPriorityCb(runtime.hRTDevice, &priority);
+    const HRESULT hr = runtime.kernel.pfnSetPriorityCb(runtime.hRTDevice, &priority);
+    return resource->main.hAllocation == memory ? hr : S_OK;
 }
 
 HRESULT DDI_CALL QueryResourceResidency(DXGI_DDI_ARG_QUERYRESOURCERESIDENCY* arguments) {
@@ -56,13 +61,16 @@ HRESULT DDI_CALL TrimResidencySet(DXGI_DDI_ARG_TRIMRESIDENCYSET* arguments) {
     if (flags & kTrimPeriodic) {
         const uint64_t lastTrim = memory.lastTrimFence;
         uint64_t all = UINT64_MAX;  // the GPU has passed it, so nobody waits
+        memory.releases.FreeAllPassed(lastTrim);
         if (const HRESULT hr = EvictIdleBatchMemory(device, lastTrim); Failed(hr)) return hr;
         if (const HRESULT hr = EvictOldest(device, lastTrim, all); Failed(hr)) return hr;
         memory.lastTrimFence = CompletedFence(memory);
     }
     if (!(flags & kTrimToBudget)) return S_OK;
     const uint64_t lastSubmitted = device.commands.lastSubmittedFence;
-    const HRESULT hr = EvictOldest(device, lastSubmitted ? lastSubmitted - 1 : 0, arguments->NumBytesToTrim);
+    uint64_t& bytes = arguments->NumBytesToTrim;
+    if (bytes > 0) bytes -= std::min(bytes, memory.releases.FreeAllPassed(CompletedFence(memory)));
+    const HRESULT hr = EvictOldest(device, lastSubmitted ? lastSubmitted - 1 : 0, bytes);
     memory.lastTrimFence = CompletedFence(memory);
     return hr;
 }

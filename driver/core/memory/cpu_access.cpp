@@ -31,7 +31,7 @@ bool MayWait(LockFlags flags) {
 // Released memory keeps its own while it waits. Who has another way than to wait for it takes that.
 bool FreeAddresses(Device& device, LockFlags flags) {
     Memory& memory = device.memory;
-    return MayWait(flags) ? FreeDeferredMemory(device) : memory.releases.FreeAllPassed(CompletedFence(memory));
+    return MayWait(flags) ? FreeDeferredMemory(device) : memory.releases.FreeAllPassed(CompletedFence(memory)) > 0;
 }
 
 // Whether some will be free without anybody's doing, so that it makes sense to ask again.

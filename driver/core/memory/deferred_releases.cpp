@@ -15,14 +15,15 @@ DeferredMemory& First(RingPlace& ring) {
 }
 
 // The kernel driver is called without the lock.
-bool FreeAll(RingPlace& ring) {
-    if (ring.IsAlone()) return false;
+uint64_t FreeAll(RingPlace& ring) {
+    uint64_t bytes = 0;
     while (!ring.IsAlone()) {
         AllocationState memory = First(ring).memory;
+        bytes += memory.allocationSize;
         First(ring).Leave();
         FreeMemory(memory);
     }
-    return true;
+    return bytes;
 }
 
 }  // namespace
@@ -94,7 +95,7 @@ void DeferredReleases::FreeDue(uint64_t completedFence, uint32_t count) {
     FreeAll(due);
 }
 
-bool DeferredReleases::FreeAllPassed(uint64_t completedFence) {
+uint64_t DeferredReleases::FreeAllPassed(uint64_t completedFence) {
     RingPlace due;
     {
         const std::scoped_lock lock(lock_);

@@ -44,8 +44,8 @@ public:
 
     bool IsEmpty() const { return count_ == 0; }
 
-    // When memory is short, or the device goes. Returns whether there was anything to free.
-    bool FreeAllPassed(uint64_t completedFence);
+    // When memory is short, or the device goes. Returns how many bytes there were to free.
+    uint64_t FreeAllPassed(uint64_t completedFence);
 
 private:
     static constexpr uint32_t kKindBits = 5, kKinds = 1 << kKindBits;

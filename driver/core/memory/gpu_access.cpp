@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <thread>
 
 namespace CORE {
 namespace {
@@ -136,6 +137,11 @@ HRESULT EvictOldest(Device& device, uint64_t lastUse, uint64_t& bytes) {
         const uint64_t size = oldest.allocationSize;
         if (const HRESULT hr = EvictAllocation(device, oldest); Failed(hr)) return hr;
         bytes -= std::min(bytes, size);
+
+        // Who draws meanwhile waits for one eviction, not for all.
+        lock.unlock();
+        std::this_thread::yield();
+        lock.lock();
     }
     return S_OK;
 }

@@ -2,6 +2,7 @@
 
 #include "driver/adapter/adapter.h"
 #include "driver/core/device/device.h"
+#include "driver/core/memory/gpu_access.h"
 #include "driver/core/memory/offers.h"
 #include "kernel_driver/adapter_fields.h"
 
@@ -71,13 +72,14 @@ void ReleasePassedMemory(Device& device) {
     MakeWaitingOffers(device);
 }
 
-// Refused batches never run.
+// Refused batches never run. What was released before, the kernel driver still keeps for those on their way.
 bool FreeDeferredMemory(Device& device) {
     Memory& memory = device.memory;
-    if (memory.releases.IsEmpty()) return false;
     const uint64_t last = device.commands.batchFence - 1;
+    const bool wasPending = IsPending(device, last);
     const bool isPassed = Succeeded(WaitForFence(device, last));
-    return memory.releases.FreeAllPassed(isPassed ? last : CompletedFence(memory));
+    const uint64_t freed = memory.releases.FreeAllPassed(isPassed ? last : CompletedFence(memory));
+    return freed > 0 || (wasPending && isPassed);
 }
 
 HRESULT WaitForFence(Device& device, uint64_t fence) {

@@ -2,6 +2,7 @@
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/memory/offers.h"
+#include "driver/core/resources/resource.h"
 #include "kernel_driver/adapter_fields.h"
 #include "tests/core/core_test.h"
 
@@ -227,6 +228,16 @@ TEST_F(SUITE(GpuMemory), GoesLittleByLittle) {
     EXPECT_EQ(held, before);
 }
 
+// What is kept for later belongs to whoever needs memory now.
+TEST_F(SUITE(GpuMemory), GoesWhenTheSystemTrims) {
+    const size_t before = device.kernel.Held().allocations;
+    for (const UINT kind : {kTrimPeriodic, kTrimToBudget}) {
+        EXPECT_TRUE(Allocate(4096));
+        EXPECT_EQ(device.dxgi.TrimResidencySet({.TrimFlags = kind, .NumBytesToTrim = 1}), S_OK);
+        EXPECT_EQ(device.kernel.Held().allocations, before);
+    }
+}
+
 // --- too little ----------------------------------------------------------------------------------------------------
 
 TEST_F(SUITE(GpuMemory), ComesFromWhatWaitsToBeReleased) {
@@ -249,6 +260,13 @@ TEST_F(SUITE(GpuMemory), ComesFromWhatWaitsToBeReleased) {
     Submit();
     adapter.kernel.FailCall(host::KernelCall::Lock2, 1, E_OUTOFMEMORY);
     EXPECT_EQ(LockAllocationForCpu(core, LockFlags::Write, memory), S_OK);
+
+    // What is released already, the kernel driver keeps for batches on their way.
+    EXPECT_TRUE(core.memory.releases.IsEmpty());
+    WriteByGpu(memory, 1);
+    Submit();
+    adapter.kernel.FailCall(host::KernelCall::Allocate, 1, E_OUTOFMEMORY);
+    EXPECT_TRUE(Allocate(4096));
 }
 
 // The kernel driver has two codes for having none left.
@@ -316,6 +334,21 @@ TEST_F(SUITE(GpuMemory), KeepsOneThreadWaitingAlone) {
     adapter.kernel.FailCall(host::KernelCall::Allocate, 1, E_OUTOFMEMORY);
     EXPECT_TRUE(device.Create(query).pDrvPrivate);
     core.runtime.kernel.pfnWaitForSynchronizationObjectFromCpuCb = wait;
+}
+
+// While one thread sets the priority of a buffer, another one discards its contents.
+TEST_F(SUITE(GpuMemory), MayBeReplacedWhileItGetsAPriority) {
+    static std::function<void()> meanwhile;
+    const auto buffer = device.Create(
+        host::Buffer{.size = 4096, .bind = D3D10_DDI_BIND_VERTEX_BUFFER, .usage = D3D10_DDI_USAGE_DYNAMIC});
+    GpuAllocation& memory = ResourceFrom(buffer)->main;
+    WriteByGpu(memory, 1);
+    meanwhile = [&] { EXPECT_EQ(RenameAllocation(core, memory), S_OK); };
+    core.runtime.kernel.pfnSetPriorityCb = [](RuntimeHandle, const D3DDDICB_SETPRIORITY*) DDI_CALL {
+        meanwhile();
+        return E_INVALIDARG;
+    };
+    EXPECT_EQ(device.dxgi.SetResourcePriority({.hResource = buffer}), S_OK);
 }
 
 TEST_F(SUITE(GpuMemory), LosesTheDeviceWhenThereIsNoneLeft) {
