@@ -92,7 +92,7 @@ struct Goals {
 
     double For(int64_t ownWork) const { return ownWork == 0 ? idle : ownWork == 1 ? busy : busiest; }
 };
-constexpr double kNoSlower = 1.05;  // where a queue gains nothing: the layer tries it now and then
+constexpr double kNoSlower = 1.05;  // where a queue gains nothing
 
 constexpr int kInARow = 64;  // frames, as an application draws them: the thread is awake then
 
@@ -111,7 +111,7 @@ FrameTime TimeOfPair(const FrameKind& kind, int64_t ownWork) {
             for (int i = 0; i < frames; ++i) application.Show(steps);
         });
     };
-    constexpr int kToFindOut = 200;
+    constexpr int kToFindOut = 400;  // from then on the layer tries the other way in one of a hundred frames
     show(queued, kToFindOut);
     double queuedTime = 0, plainTime = 0;
     for (int turn = 0; turn < kTurns; ++turn) {
