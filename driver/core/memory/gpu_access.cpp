@@ -108,15 +108,16 @@ void KeepResident(Device& device, GpuAllocation& allocation) {
     device.memory.pagingFenceToWait.RaiseTo(allocation.pagingFence);
 }
 
+// What the kernel driver keeps must not stand before the rest: it gets its place again with its next use.
 HRESULT EvictAllocation(Device& device, GpuAllocation& allocation) {
     if (!allocation.isResident) return S_OK;
     D3DDDICB_EVICT arguments{
         .NumAllocations = 1, .AllocationList = &allocation.hAllocation, .Flags = kEvictOnlyIfNeeded};
     const HRESULT hr =
         Traced(device.runtime.kernel.pfnEvictCb(device.runtime.hRTDevice, &arguments), RefusedRequest::Eviction);
+    allocation.Leave();
     if (Failed(hr) && hr != E_PENDING) return hr;
     allocation.isResident = false;
-    allocation.Leave();
     return S_OK;
 }
 

@@ -336,6 +336,22 @@ TEST_F(SUITE(GpuMemory), KeepsOneThreadWaitingAlone) {
     core.runtime.kernel.pfnWaitForSynchronizationObjectFromCpuCb = wait;
 }
 
+// Or nobody would ever get what was used after it.
+TEST_F(SUITE(GpuMemory), IsAskedForOnceWhenTheKernelDriverKeepsIt) {
+    static D3DKMT_HANDLE kept;
+    std::array<GpuAllocation, 2> memory = {Allocate(4096), Allocate(4096)};
+    for (GpuAllocation& one : memory) WriteByGpu(one, 1);
+    for (int batch = 0; batch < 2; ++batch) Submit();
+    kept = memory[0].hAllocation;
+    core.runtime.kernel.pfnEvictCb = [](RuntimeHandle, D3DDDICB_EVICT* arguments) DDI_CALL {
+        return *arguments->AllocationList == kept ? E_INVALIDARG : S_OK;
+    };
+    for (const HRESULT expected : {E_INVALIDARG, S_OK})
+        EXPECT_EQ(device.dxgi.TrimResidencySet({.TrimFlags = kTrimToBudget, .NumBytesToTrim = 4096}), expected);
+    EXPECT_TRUE(memory[0].isResident);
+    EXPECT_FALSE(memory[1].isResident);
+}
+
 // While one thread sets the priority of a buffer, another one discards its contents.
 TEST_F(SUITE(GpuMemory), MayBeReplacedWhileItGetsAPriority) {
     static std::function<void()> meanwhile;
