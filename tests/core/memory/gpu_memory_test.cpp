@@ -343,9 +343,8 @@ TEST_F(SUITE(GpuMemory), IsAskedForOnceWhenTheKernelDriverKeepsIt) {
     for (GpuAllocation& one : memory) WriteByGpu(one, 1);
     for (int batch = 0; batch < 2; ++batch) Submit();
     kept = memory[0].hAllocation;
-    core.runtime.kernel.pfnEvictCb = [](RuntimeHandle, D3DDDICB_EVICT* arguments) DDI_CALL {
-        return *arguments->AllocationList == kept ? E_INVALIDARG : S_OK;
-    };
+    core.runtime.kernel.pfnEvictCb = [](RuntimeHandle, D3DDDICB_EVICT* arguments)
+                                         DDI_CALL { return *arguments->AllocationList == kept ? E_INVALIDARG : S_OK; };
     for (const HRESULT expected : {E_INVALIDARG, S_OK})
         EXPECT_EQ(device.dxgi.TrimResidencySet({.TrimFlags = kTrimToBudget, .NumBytesToTrim = 4096}), expected);
     EXPECT_TRUE(memory[0].isResident);
