@@ -65,11 +65,6 @@ HRESULT DDI_CALL RotateResourceIdentities(DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIE
     Device& device = DeviceFrom(arguments->hDevice);
     const std::span handles(arguments->phResources, arguments->Resources);
     if (!std::ranges::all_of(handles, ResourceFrom)) return E_INVALIDARG;
-
-    // What waits names its resource by the handle, which is about to lead elsewhere.
-    const ScopedPredicationOff predicationOff(device);
-    for (const D3D10DDI_HRESOURCE handle : handles) PrepareResourceForUse(device, *ResourceFrom(handle));
-
     for (size_t i = 1; i < handles.size(); ++i) ExchangeIdentities(handles[i - 1], handles[i]);
     for (const D3D10DDI_HRESOURCE handle : handles) device.marks.stateDirty |= ResourceFrom(handle)->boundMask;
     return S_OK;

@@ -32,10 +32,8 @@ public:
     void Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE resource);
     void Forget(D3D10DDI_HRESOURCE resource);
 
-    // Before resources change places, and after they did or didn't.
-    void LeaveToDisplay(std::span<const D3D10DDI_HRESOURCE> resources) { drawn_.LeaveToDisplay(resources); }
+    // Resources have changed places.
     void Rotate(std::span<const D3D10DDI_HRESOURCE> resources);
-    void Stay(std::span<const D3D10DDI_HRESOURCE> resources) { drawn_.Stay(resources); }
 
     // Whether an effect works in the surface itself.
     bool MayChange(D3D10DDI_HRESOURCE surface) { return drawn_.CanKeep(surface); }

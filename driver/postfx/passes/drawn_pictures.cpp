@@ -2,8 +2,6 @@
 
 namespace postfx {
 
-using State = DrawnPicture::State;
-
 void DrawnPictures::Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface) {
     D3D11DDIARG_CREATERESOURCE copy = creation;
     copy.pInitialDataUP = nullptr;
@@ -18,7 +16,7 @@ void DrawnPictures::Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI
 
 bool DrawnPictures::Keep(D3D10DDI_HRESOURCE surface) {
     DrawnPicture* const picture = pictures_.Find(surface);
-    if (!picture || picture->state == State::OnDisplay) return false;
+    if (!picture || picture->isOnDisplay) return false;
     device_.CatchUp();
     if (!device_.core.keepContents(device_.hDevice, surface, picture->kept)) return false;
     picture->surface = surface;
@@ -36,39 +34,23 @@ void DrawnPictures::EndChanges(bool areFlipped) {
         auto& picture = static_cast<DrawnPicture&>(*changed_.next);
         picture.Leave();
         GiveBack(picture.surface, areFlipped ? GivenBackTo::ThisDevice : GivenBackTo::Everybody);
-        picture.state = areFlipped ? State::Flipped : State::Drawn;
-    }
-}
-
-void DrawnPictures::LeaveToDisplay(std::span<const D3D10DDI_HRESOURCE> surfaces) {
-    for (const D3D10DDI_HRESOURCE surface : surfaces) {
-        DrawnPicture* const picture = pictures_.Find(surface);
-        if (!picture || picture->state != State::Flipped) continue;
-        device_.CatchUp();
-        picture->state = GiveBack(surface, GivenBackTo::Nobody) ? State::OnDisplay : State::Drawn;
     }
 }
 
 void DrawnPictures::Rotate(std::span<const D3D10DDI_HRESOURCE> surfaces) {
     pictures_.Rotate(surfaces);
-    TakeFirstBack(surfaces, State::Drawn, GivenBackTo::Everybody);
-}
-
-void DrawnPictures::Stay(std::span<const D3D10DDI_HRESOURCE> surfaces) {
-    TakeFirstBack(surfaces, State::Flipped, GivenBackTo::ThisDevice);
-}
-
-void DrawnPictures::TakeFirstBack(std::span<const D3D10DDI_HRESOURCE> surfaces, State as, GivenBackTo whom) {
-    DrawnPicture* const first = surfaces.empty() ? nullptr : pictures_.Find(surfaces.front());
-    if (!first || first->state != State::OnDisplay) return;
-    device_.CatchUp();
-    GiveBack(surfaces.front(), whom);
-    first->state = as;
+    for (const D3D10DDI_HRESOURCE surface : surfaces) {
+        DrawnPicture* const picture = pictures_.Find(surface);
+        if (!picture) continue;
+        const bool isNext = surface == surfaces.front();
+        const bool isAway = GiveBack(surface, isNext ? GivenBackTo::Everybody : GivenBackTo::Nobody);
+        picture->isOnDisplay = isAway && !isNext;
+    }
 }
 
 D3D10DDI_HRESOURCE DrawnPictures::PlaceOf(D3D10DDI_HRESOURCE surface) {
     const DrawnPicture* const picture = pictures_.Find(surface);
-    return picture && picture->state == State::OnDisplay ? picture->kept : surface;
+    return picture && picture->isOnDisplay ? picture->kept : surface;
 }
 
 }  // namespace postfx

@@ -13,12 +13,8 @@ struct DrawnPicture : RingPlace {
     explicit DrawnPicture(Device& device) : objects(device) {}
     ~DrawnPicture() { Leave(); }
 
-    // What the surface holds. The application draws on after a flip, unless its buffers change places: it can't reach
-    // the one that is on the display.
-    enum class State : uint8_t { Drawn, Flipped, OnDisplay };
-
-    State state = State::Drawn;
     D3D10DDI_HRESOURCE surface{}, kept{};
+    bool isOnDisplay = false;  // and so not given back: copies have to know without waiting for the core
     Objects objects;
 };
 
@@ -27,6 +23,7 @@ public:
     explicit DrawnPictures(Device& device) : device_(device) {}
 
     void Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface);
+    // Before the surface is destroyed: in the core, what a texture held goes before it.
     void Forget(D3D10DDI_HRESOURCE surface) { pictures_.Take(surface); }
     void Clear() { pictures_.Clear(); }
 
@@ -41,17 +38,15 @@ public:
     bool HaveChanged() const { return !changed_.IsAlone(); }
     void EndChanges(bool areFlipped);
 
-    // The application's buffers change places: it draws to the first one next. Before, and after they did or didn't.
-    void LeaveToDisplay(std::span<const D3D10DDI_HRESOURCE> surfaces);
+    // The application's buffers have just changed places, for which the core has caught up. The first one is drawn to
+    // next. The others may be on the display, and the application only reads them.
     void Rotate(std::span<const D3D10DDI_HRESOURCE> surfaces);
-    void Stay(std::span<const D3D10DDI_HRESOURCE> surfaces);
 
     // Where to read what the application has drawn.
     D3D10DDI_HRESOURCE PlaceOf(D3D10DDI_HRESOURCE surface);
 
 private:
     bool GiveBack(D3D10DDI_HRESOURCE surface, GivenBackTo whom) const;
-    void TakeFirstBack(std::span<const D3D10DDI_HRESOURCE> surfaces, DrawnPicture::State as, GivenBackTo whom);
 
     Device& device_;
     Surfaces<DrawnPicture> pictures_;

@@ -68,11 +68,12 @@ bool KeepContents(Device& device, Resource& texture, Resource& place) {
 
 // Others look at a texture that is shared without asking.
 bool GiveContentsBack(Device& device, Resource& texture, GivenBackTo whom) {
-    WaitingClear& waiting = *texture.waitingClear;
-    waiting.busy = waiting.HoldsContents() && whom == GivenBackTo::Nobody;
+    WaitingClear* const waiting = texture.waitingClear.get();
+    if (!waiting) return false;
+    waiting->busy = waiting->HoldsContents() && whom == GivenBackTo::Nobody;
     device.marks.stateDirty |= MaskOf(StateGroup::Outputs) | texture.boundMask;
     if (whom == GivenBackTo::Everybody && texture.desc.IsShared()) CarryOutClear(device, texture);
-    return waiting.HoldsContents();
+    return waiting->HoldsContents();
 }
 
 }  // namespace CORE

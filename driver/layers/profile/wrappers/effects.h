@@ -53,11 +53,8 @@ struct ForgetsSurface : ForEffects {
 
 struct RotatesSurfaces : ForEffects {
     static HRESULT Call(const auto& next, DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIES* record) {
-        const std::span resources(record->phResources, record->Resources);
-        DeviceEffects& effects = *next.device.effects;
-        effects.LeaveToDisplay(resources);
         const HRESULT hr = next(record);
-        Succeeded(hr) ? effects.Rotate(resources) : effects.Stay(resources);
+        if (Succeeded(hr)) next.device.effects->Rotate({record->phResources, record->Resources});
         return hr;
     }
 };
