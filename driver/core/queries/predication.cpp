@@ -12,7 +12,8 @@ namespace {
 constexpr uint32_t kCompareBytes = 4 * SizeOf<MiLoadRegisterMem> + SizeOf<MiPredicate>;
 constexpr SpaceNeed kPredicationNeed{.commands = kBarrierBytes + 2 * kStreams * kCompareBytes};
 
-// Compares a counter at the query's end with the same at its begin.
+// Compares a counter at the query's end with the same at its begin. An end that the GPU never heard of has counted
+// nothing.
 void Compare(Device& device, const QueryObject& query, uint32_t place, const MiPredicate& predicate) {
     const bool global = IsGlobalAddress(device, MemoryUsage::RegisterLoad);
     const auto load = [&](Register source, uint32_t offset) {
@@ -20,7 +21,7 @@ void Compare(Device& device, const QueryObject& query, uint32_t place, const MiP
         device.commands.stream.Write(MiLoadRegisterMem{source, address, global},
                                      MiLoadRegisterMem{UpperHalf(source), address + 4, global});
     };
-    load(Register::PredicateSource0, query.EndOffset());
+    load(Register::PredicateSource0, query.end.isLost ? QueryObject::kBegin : query.EndOffset());
     load(Register::PredicateSource1, QueryObject::kBegin);
     device.commands.stream.Write(predicate);
 }

@@ -131,6 +131,27 @@ TEST_P(Queries, SurviveRefusedBatches) {
     EXPECT_THAT(drawing.Picture(), Each(kGreenTexel));
 }
 
+// Without its end, a predicate has counted nothing.
+TEST_P(Queries, DecideWhatTheyAnswerWhenTheirEndIsRefused) {
+    for (const BOOL value : {FALSE, TRUE}) {
+        device.Draw(3, 0);
+        const auto query = Begin(D3D10DDI_QUERY_OCCLUSIONPREDICATE);
+        device.Draw(3, 0);
+        device.Flush(0, 0);
+        device.QueryEnd(query);
+        adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_FAIL);
+        device.Flush(0, 0);
+        EXPECT_THAT(device.TakeErrors(), ElementsAre(E_FAIL));
+        EXPECT_EQ(Wait<BOOL>(query), FALSE);
+
+        device.ClearRenderTargetView(drawing.view, kRed.data());
+        device.SetPredication(query, value);
+        device.Draw(3, 0);
+        device.SetPredication({}, FALSE);
+        EXPECT_EQ(drawing.Picture().front() != kRedTexel, value == TRUE) << value;
+    }
+}
+
 TEST_P(Queries, TellTheTime) {
     struct Clock {
         uint64_t frequency;
