@@ -40,12 +40,13 @@ void CallRecorder::Append(Call& call) {
 void CallRecorder::Replay(Device& device) {
     mode_ = Mode::Replaying;
     statePlace_ = {};
-    for (uint32_t group = 0; group < groupCount_; ++group) RunGroup(device, group);
+    for (uint32_t group = 0; group < groupCount_ && !device.removed; ++group) RunGroup(device, group);
     mode_ = Mode::Idle;
     groupCount_ = 0;
     used_ = 0;
     newest = {};
-    if (Succeeded(EnsureSpace(device, {.commands = kPipelineSwitchBytes}))) ReturnTo3DPipeline(device);
+    if (!device.removed && Succeeded(EnsureSpace(device, {.commands = kPipelineSwitchBytes})))
+        ReturnTo3DPipeline(device);
 }
 
 // Goes backwards, so that each call finds what the later ones of its kind set.

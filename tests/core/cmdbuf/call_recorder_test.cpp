@@ -71,6 +71,15 @@ TEST_F(SUITE(Recorder), SetsTheStateOfEarlierGroupsAgainWhenADispatchFlushes) {
     EXPECT_THAT(notes, ElementsAre(1, 7, 1, 2, 3));
 }
 
+// Whoever destroys something then hears no more of the loss.
+TEST_F(SUITE(Recorder), ForgetsTheCallsOfALostDevice) {
+    RecordOrRun<Note, CallKind::Work>(core, 1u, std::span<const uint32_t>());
+    core.removed = true;
+    ReplayRecordedCalls(core);
+    EXPECT_THAT(notes, IsEmpty());
+    EXPECT_THAT(device.TakeErrors(), IsEmpty());
+}
+
 TEST_F(SUITE(Recorder), GivesUpAGroupThatNeverFits) {
     RecordOrRun<FlushSometimes>(core);
     RecordOrRun<Note>(core, 1u, std::span<const uint32_t>());
