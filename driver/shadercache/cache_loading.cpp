@@ -7,8 +7,8 @@
 namespace ShaderCache {
 // Brings what this process knows in line with the file, which it has locked.
 void ShaderCacheFileBacked::Refresh() {
-    if (file_->IsUnchanged()) return;
     uint64_t size = file_->GetSize();
+    if (file_->IsUnchanged() && size == regions_->End()) return;
     if (size > settings_.maximumCacheSize) {
         usable_ = false;
         throw ShaderCacheFileBackedException("Size of the file exceeds maximum size of cache file.");

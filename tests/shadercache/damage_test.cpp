@@ -78,6 +78,19 @@ TEST_F(DamagedFile, AWrongTimeOfUseSetsNoClockBack) {
     for (const uint32_t number : {10, 11, 12}) EXPECT_TRUE(Finds(cache, number)) << "newer than those that were there";
 }
 
+// By somebody who cares neither for its lock nor for its time.
+TEST_F(DamagedFile, TakesNewEntriesAgainThoughItWasCutUnseen) {
+    {
+        const auto cache = Open();
+        const auto time = std::filesystem::last_write_time(FilePath());
+        std::filesystem::resize_file(FilePath(), sizeof(CacheFileHeader) + kEntry);
+        std::filesystem::last_write_time(FilePath(), time);
+        EXPECT_TRUE(Store(cache, 50));
+    }
+    const auto cache = Open();
+    EXPECT_TRUE(Finds(cache, 0) && Finds(cache, 50));
+}
+
 TEST_F(DamagedFile, BeyondTheLimitIsLeftAlone) {
     std::filesystem::resize_file(FilePath(), 300 << 20);
     const auto cache = Open();
