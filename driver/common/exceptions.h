@@ -15,3 +15,11 @@ inline HRESULT ResultOfException() {
         return E_UNEXPECTED;
     }
 }
+
+// For what others can do without: the makers' libraries may throw anything.
+void Try(const auto& work) {
+    try {
+        work();
+    } catch (...) {
+    }
+}

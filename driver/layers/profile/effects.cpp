@@ -14,18 +14,6 @@ using postfx::InPlaceEffect;
 using postfx::OwnErrors;
 using postfx::Showing;
 
-namespace {
-
-// What fails is left out: the makers' libraries may throw anything.
-void Try(auto work) {
-    try {
-        work();
-    } catch (...) {
-    }
-}
-
-}  // namespace
-
 // --- which ---------------------------------------------------------------------------------------------------------
 
 template <class Effect, class... Arguments>

@@ -227,6 +227,8 @@ void ColorPass::TakeTables() {
                table.format == now.format;
     });
     if (!areSame) {
+        constexpr std::array<D3D10DDI_HSHADERRESOURCEVIEW, std::tuple_size_v<decltype(output.tables)>> kNone{};
+        device_.PsSetShaderResources(1, kNone.size(), kNone.data());  // another plane may have had the old ones
         tables_.clear();
         tableObjects_.emplace(device_);
         for (const PlugInTable& table : described) tables_.push_back(MakeTable(table));
@@ -248,13 +250,15 @@ void ColorPass::TakeConstants() {
     constexpr UINT kVector = 16;
     const UINT bytes = output.constantBytes;
     if (bytes != constantBytes_) {
+        constants_ = {};  // until there are others
+        constantBytes_ = 0;
         constantObjects_.emplace(device_);
-        constantBytes_ = bytes;
-        constants_ = constantObjects_->CreateBuffer(RoundUp(constantBytes_, kVector), D3D10_DDI_BIND_CONSTANT_BUFFER);
+        constants_ = constantObjects_->CreateBuffer(RoundUp(bytes, kVector), D3D10_DDI_BIND_CONSTANT_BUFFER);
         if (!constantObjects_->AreComplete()) return Fail();
+        constantBytes_ = bytes;
     }
-    std::vector<std::byte> whole(RoundUp(constantBytes_, kVector));
-    std::memcpy(whole.data(), output.constants, constantBytes_);
+    std::vector<std::byte> whole(RoundUp(bytes, kVector));
+    std::memcpy(whole.data(), output.constants, bytes);
     device_.DefaultConstantBufferUpdateSubresourceUP(constants_, 0, nullptr, whole.data(), whole.size(), whole.size(),
                                                      0);
 }

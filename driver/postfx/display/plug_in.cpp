@@ -1,5 +1,6 @@
 #include "driver/postfx/display/plug_in.h"
 
+#include "driver/common/exceptions.h"
 #include "driver/postfx/display/color_pass.h"
 #include "driver/postfx/display/color_tables.h"
 #include "driver/postfx/display/display_settings.h"
@@ -77,7 +78,7 @@ bool PlugIn::DescribeFirst(PlugInOutput& output) const {
 }
 
 void PlugIn::End(PlugInOutput& output) {
-    uninitialize_(&output);
+    Try([&] { uninitialize_(&output); });
     library_ = {};
 }
 

@@ -1,6 +1,7 @@
 #include "driver/postfx/display/shim.h"
 
 #include "driver/adapter/companion_libraries.h"
+#include "driver/common/exceptions.h"
 #include "driver/postfx/display/display_settings.h"
 #include "driver/postfx/display/replacing_effect.h"
 
@@ -37,7 +38,7 @@ Shim::User::User(std::shared_ptr<Shim> shim)
       isReady_(shim_->users_.Join([&] { return shim_->Begin(); }, [] { return true; }, [] {})) {}
 
 Shim::User::~User() {
-    if (isReady_) shim_->users_.Leave(shim_->functions_.pfnUnInitialize);
+    if (isReady_) shim_->users_.Leave([&] { Try(shim_->functions_.pfnUnInitialize); });
 }
 
 // --- a device's effect ---------------------------------------------------------------------------------------------
@@ -74,7 +75,7 @@ public:
         ofLibrary_.hasInterface25 = runtime.interfaceVersion >= kInterface25;
     }
     ~ShimEffect() override {
-        if (user_.IsReady()) user_.Functions().pfnDestroyIntermediateResources(&ofLibrary_);
+        if (user_.IsReady()) Try([&] { user_.Functions().pfnDestroyIntermediateResources(&ofLibrary_); });
     }
 
     bool IsReady() const { return user_.IsReady(); }
@@ -150,9 +151,12 @@ D3D10DDI_HRESOURCE ShimEffect::Run(const Showing& showing) {
 void ShimEffect::ChangeDisplayMode() {
     NoteSettings();
     OwnErrors errors(&ofLibrary_.lastError);
-    user_.Functions().pfnDestroyIntermediateResources(&ofLibrary_);
-    ShimCreation creation{&ofLibrary_};
-    ofLibrary_.isReady = user_.Functions().pfnCreateNotification(&creation) == 0;
+    ofLibrary_.isReady = false;
+    Try([&] {
+        user_.Functions().pfnDestroyIntermediateResources(&ofLibrary_);
+        ShimCreation creation{&ofLibrary_};
+        ofLibrary_.isReady = user_.Functions().pfnCreateNotification(&creation) == 0;
+    });
     if (!ofLibrary_.isReady || errors.HaveCome()) Fail();
 }
 

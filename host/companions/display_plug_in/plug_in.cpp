@@ -46,14 +46,15 @@ int32_t DDI_CALL DescribeFrame(uint32_t isFirst, PlugInParameters parameters, Pl
     control.parameters.push_back(parameters);
     if (control.throws) throw isFirst;
     if (control.frame != 0) return control.frame;
+    control.whileDescribing();
     const auto& [brightness, lux, kelvin, skinTone] = parameters.values;
     control.constants = {brightness / 100};
     for (uint32_t i = 0; i < control.table.size(); ++i) control.table[i] = WarmEntry(i, kelvin);
     output->shader = shader.data();
     output->shaderBytes = shader.size();
-    output->tableCount = 1;
-    output->tables[0] = {
-        1, static_cast<uint32_t>(control.table.size()), 1, 0, DXGI_FORMAT_R8G8B8A8_UNORM, control.table.data()};
+    output->tableCount = control.tables;
+    output->tables.fill(
+        {1, static_cast<uint32_t>(control.table.size()), 1, 0, DXGI_FORMAT_R8G8B8A8_UNORM, control.table.data()});
     output->constants = control.constants.data();
     output->constantBytes = sizeof control.constants;
     output->haveTablesChanged = output->haveConstantsChanged = 1;
@@ -75,4 +76,5 @@ EXPORTED int32_t DDI_CALL DPPPlugin_Initialize(PlugInInterface* interface) {
 
 EXPORTED void DDI_CALL DPPPlugin_Uninitialize(PlugInOutput*) {
     --host::control.initializations;
+    if (host::control.throws) throw 1;
 }

@@ -7,6 +7,7 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 namespace host {
@@ -15,12 +16,14 @@ struct PlugInControl {
     // Its answers: 0 is success.
     int32_t initialization = 0, firstFrame = 0, frame = 0;
     bool throws = false;  // instead of answering
+    std::function<void()> whileDescribing = [] {};
 
     int32_t initializations = 0;               // that are in force
     std::vector<PlugInParameters> parameters;  // of each frame that it was asked for
 
     // What it writes for all devices.
     std::array<uint32_t, 256> table{};
+    uint32_t tables = 1;  // all the same
     std::array<float, 4> constants{};
 };
 

@@ -65,10 +65,12 @@ EXPORTED int32_t DDI_CALL DPPShimDLLInitialize() {
 
 EXPORTED void DDI_CALL DPPShimDLLUnInitialize() {
     control.calls.emplace_back("UnInitialize");
+    if (control.throws) throw 1;
 }
 
 EXPORTED int32_t DDI_CALL DPPShimDLLCreateNotification(ShimCreation* creation) {
     control.calls.emplace_back("CreateNotification");
+    if (control.throws) throw 1;
     if (control.creation != 0) return control.creation;
     ShimDevice& device = *creation->device;
     const AssembledShader shader = AssembleShader(host::kNegative);
@@ -85,6 +87,7 @@ EXPORTED void DDI_CALL DPPShimDLLDestroyIntermediateResources(ShimDevice* device
     std::byte* const memory = std::exchange(host::MemoryOf(*device), nullptr);
     if (memory) device->functions->pfnDestroyShader(device->hDevice, {memory});
     delete[] memory;
+    if (control.throws) throw 1;
 }
 
 // What is bound stands in the device first: the driver may ask for it at once.

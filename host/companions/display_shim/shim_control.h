@@ -13,6 +13,7 @@ namespace host {
 struct ShimControl {
     // Its answers: as the driver takes them, 0 is success.
     int32_t check = 0, initialization = 0, creation = 0, present = 0;
+    bool throws = false;  // instead of answering, but for pictures
 
     uint32_t wrongCalls = 0;  // that it makes for each picture
 

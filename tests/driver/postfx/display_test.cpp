@@ -118,6 +118,17 @@ TEST_P(DisplayShim, MayDeclineOrFail) {
     }
 }
 
+TEST_P(DisplayShim, MayThrow) {
+    {
+        Frames frames(info);
+        EXPECT_EQ(frames.Shown(drawn), negative);
+        shim.throws = true;
+        frames.device.dxgi.SetDisplayMode({.hResource = frames.swapChain.BackBuffer()});
+        EXPECT_EQ(frames.Shown(drawn), drawn) << "it has lost what it needs";
+    }
+    EXPECT_THAT(shim.calls, Contains("UnInitialize"));
+}
+
 // So many that another thread carries some of them out, where calls are queued.
 TEST_P(DisplayShim, KeepsItsErrorsFromTheApplication) {
     Frames frames(info);
@@ -220,6 +231,30 @@ TEST_P(DisplayPlugIn, HasItsNewColorsAfterARefusedBatch) {
     });
     EXPECT_FALSE(frames.device.TakeErrors().empty());
     EXPECT_EQ(frames.Shown(drawn), Warm(drawn, 4000));
+}
+
+// The settings may change while several are shown.
+TEST_P(DisplayPlugIn, MayHaveFewerTablesForTheNextPlane) {
+    host::PlugInControl& control = host::InstallPlugIn();
+    info.Set(adapter_info::kLocalMemorySize, 1 << 16);  // batches end early
+    Frames frames(info);
+    const host::SwapChain other(frames.device, kWidth, kHeight);
+    const DXGI_DDI_PRESENT_MULTIPLANE_OVERLAY1 planes[] = {
+        {.Enabled = TRUE, .hResource = frames.swapChain.BackBuffer()},
+        {.LayerIndex = 1, .Enabled = TRUE, .hResource = other.BackBuffer()}};
+    control.whileDescribing = [&, light = 3000]() mutable {
+        control.tables = control.tables == 3 ? 1 : 3;
+        Set("AmbientLux", ++light);
+    };
+    ExpectSoon([&] {
+        const size_t before = control.parameters.size();
+        EXPECT_EQ(frames.device.dxgi.PresentMultiplaneOverlay1(
+                      {.Flags = kPresentFlip, .PresentPlaneCount = 2, .pPresentPlanes = planes}),
+                  S_OK);
+        return control.parameters.size() == before + 2 && control.tables == 1;
+    });
+    EXPECT_THAT(frames.device.TakeErrors(), testing::IsEmpty());
+    control.whileDescribing = [] {};
 }
 
 TEST_P(DisplayPlugIn, IsOnlyLoadedAsItsMakerSignedIt) {
