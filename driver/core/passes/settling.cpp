@@ -69,7 +69,8 @@ Replacement::~Replacement() {
 }
 
 // Blocks that are cleared hide what is written beneath. Compressed ones would take it for something else, and can't be
-// forgotten yet: the next batch may be refused, and with it the texels that come instead.
+// forgotten yet: the next batch may be refused, and with it the texels that come instead. Nor is a copy's target
+// forgotten if the copy had to wait: it waits again when the batch with its texels is refused, and no other.
 HRESULT Replacement::Begin() {
     WaitingClear* const clear = resource_.waitingClear.get();
     const bool isReplaced = !device_.predicationEnabled && !IsCopied(resource_) && (!clear || !clear->busy);

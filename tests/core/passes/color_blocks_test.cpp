@@ -1,4 +1,5 @@
 // Compressed surfaces: only passes that know of their auxiliary surface see through them.
+#include "driver/core/cmdbuf/space.h"
 #include "driver/core/passes/settling.h"
 #include "tests/colors.h"
 #include "tests/core/core_test.h"
@@ -75,6 +76,34 @@ TEST_F(SUITE(AuxiliarySurfaces), CountNoMoreWhenAllTexelsAreOverwritten) {
     device.Finish();
     EXPECT_EQ(std::ranges::count(device.Contents(target), kGreenTexel), 6);
     EXPECT_EQ(std::ranges::count(device.Contents(target), 0u), 90 * 50 - 6);
+}
+
+// Compute work may be the first to need them, when its batch is nearly full.
+TEST(SUITE(ClearedBlocks), AreForgottenWithTheBatchThatClearsThem) {
+    const SwitchedOn hierarchy("HierarchicalDepth");
+    OpenedDevice opened;
+    host::Device& device = opened.device;
+    Device& core = opened.core;
+    const auto target = device.Create(host::Texture{.width = 40, .height = 20, .bind = kTarget | kSampled});
+    const auto depth = device.Create(
+        host::Texture{.width = 40, .height = 20, .format = DXGI_FORMAT_D24_UNORM_S8_UINT, .bind = kDepth});
+    device.ClearRenderTargetView(device.Create(host::RenderTargetView{target}), kGreen.data());
+    device.ClearDepthStencilView(device.Create(host::DepthStencilView{depth}), D3D10_DDI_CLEAR_DEPTH, 0.5f, 0);
+    for (const D3D10DDI_HRESOURCE texture : {target, depth}) {
+        Resource& resource = *ResourceFrom(texture);
+        const auto hasAny = [&] {
+            return resource.depth ? resource.depth->marks->cleared.Any() : resource.HasClearedBlocks();
+        };
+        ASSERT_EQ(EnsureSpace(core, {.commands = kPipelineSwitchBytes}), S_OK);
+        SwitchPipeline(core);
+        opened.FillBatch(kKeptFreeCommands + 64);
+        EXPECT_EQ(PrepareResourceForUse(core, resource), S_OK);
+        EXPECT_TRUE(hasAny());
+        opened.adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_FAIL);
+        EXPECT_EQ(FlushDevice(core), E_FAIL);
+        device.TakeErrors();
+        EXPECT_FALSE(hasAny());
+    }
 }
 
 }  // namespace

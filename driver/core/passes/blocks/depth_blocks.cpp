@@ -54,11 +54,10 @@ DepthMarks& DepthMarksToChange(Device& device, Resource& resource) {
     return resource.depth->marks.Change(device.commands.journal);
 }
 
-// On some areas of one slice's mip.
-HRESULT Operate(Device& device, Resource& resource, const SubresourceIndex& part, WmHzOp operation,
-                std::span<const D3D10_DDI_RECT> areas) {
+// On some areas of one slice's mip. There is room for it.
+void Operate(Device& device, Resource& resource, const SubresourceIndex& part, WmHzOp operation,
+             std::span<const D3D10_DDI_RECT> areas) {
     assert(areas.size() <= kMostDepthAreas);
-    if (const HRESULT hr = BeginGraphicsCall(device, kNeed); Failed(hr)) return hr;
     const bool bit5Of7004 = LeaveDrawModes(device);
     WriteState(device, resource, part);
 
@@ -78,13 +77,14 @@ HRESULT Operate(Device& device, Resource& resource, const SubresourceIndex& part
     device.commands.submitData.content |= device.modes.contentOfDraws;
     ForgetBarriers(device);
     EndInternalPass(device, Barrier::DepthCacheFlush, bit5Of7004);
-    return S_OK;
 }
 
 HRESULT OperateOnWhole(Device& device, Resource& resource, uint32_t subresource, const WmHzOp& operation) {
+    if (const HRESULT hr = BeginGraphicsCall(device, kNeed); Failed(hr)) return hr;
     const SubresourceIndex part = IndexOf(resource.desc, subresource);
     const D3D10_DDI_RECT whole = ExtentOfMip(resource.desc, part.mip);
-    return Operate(device, resource, part, operation, {&whole, 1});
+    Operate(device, resource, part, operation, {&whole, 1});
+    return S_OK;
 }
 
 }  // namespace
@@ -106,7 +106,7 @@ HRESULT ClearDepthBlocks(Device& device, const DepthStencilView& view, const Dep
             marks.clearDepth = value.depth;
             marks.cleared.Set(slice * resource.desc.mipLevels + view.firstMip);
         }
-        if (const HRESULT hr = Operate(device, resource, {view.firstMip, slice}, clear, areas); Failed(hr)) return hr;
+        Operate(device, resource, {view.firstMip, slice}, clear, areas);
     }
     return S_OK;
 }

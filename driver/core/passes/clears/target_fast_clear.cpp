@@ -48,6 +48,7 @@ std::optional<HRESULT> ClearBlocks(Device& device, const View& view, Resource& r
                                .hasNewClearValue = resource.auxRecord->blocks->clear.value != *value,
                                .closing = Barrier::RenderTargetFlush});
     pass.SetRectangles({&blocks, 1});
+    if (device.commands.pipeline != Pipeline::ThreeD) pass.MakeRoom();  // the way back takes some of it
     if (const HRESULT hr = pass.MakeRoom(); Failed(hr)) return hr;
     BlockMarks& marks = resource.auxRecord->blocks.Change(device.commands.journal);
     marks.clear = {SurfaceFormatOf(view.format, false), texel, *value};
