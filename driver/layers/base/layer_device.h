@@ -63,12 +63,14 @@ struct LayerDevice {
     PfnRetrieveSubObject nextRetrieveSubObject = nullptr;
 };
 
-// The neighbour outward, if that is a layer: the runtime's handle is none of their parts.
+// The neighbour outward, if that is a layer: it keeps what this one offers. Words of layers that aren't there may hold
+// anything, also the runtime's handle.
 inline LayerDevice* OuterNeighbour(const LayerDevice& device) {
     const LayerWords& words = LayerWordsOf(device.hDevice);
     const RuntimeHandle handle = device.hRTCoreLayer;
-    const bool isLayer = handle == words.profile || handle == words.metrics || handle == words.bindings;
-    return isLayer ? LayerDevice::OfCoreLayer(handle) : nullptr;
+    const bool isKnown = handle == words.profile || handle == words.metrics || handle == words.bindings;
+    LayerDevice* const outer = isKnown ? LayerDevice::OfCoreLayer(handle) : nullptr;
+    return outer && device.offered == &outer->next ? outer : nullptr;
 }
 
 // --- a layer's own -------------------------------------------------------------------------------------------------

@@ -117,6 +117,7 @@ ProfiledDevice::ProfiledDevice(const Profile& profile, uint32_t interfaceVersion
     const D3D10DDIARG_CALCPRIVATEDEVICESIZE size{interfaceVersion, 0, 0};
     memory_.resize(adapterFunctions.pfnCalcPrivateDeviceSize({&adapter_}, &size) / sizeof(std::max_align_t) + 1);
     hDevice = {memory_.data()};
+    LayerWordsOf(hDevice).metrics = reinterpret_cast<MetricsDevice*>(this);  // whatever the memory held
     const D3DDDI_DEVICECALLBACKS kernel{};
     const D3D11DDI_CORELAYER_DEVICECALLBACKS runtime = NextLayer::Runtime();
     const DXGI_DDI_BASE_CALLBACKS dxgi{};
