@@ -141,15 +141,13 @@ void RewindHeaps(Device& device) {
     commands.stream = {start, commands.commandHeap.size, kCommandReserve};
 }
 
-HRESULT EvictIdleBatchMemory(Device& device, uint64_t lastUse) {
+void EvictIdleBatchMemory(Device& device, uint64_t lastUse) {
     const std::scoped_lock lock(device.memory.residency);
     const std::span sets(device.commands.batches->sets);
     for (const auto& set : sets.first(sets.size() - 1)) {
         if (set->commands.lastUseFence > lastUse || IsBusy(device, set->commands)) break;
-        for (const HeapPlace& place : kHeaps)
-            if (const HRESULT hr = EvictAllocation(device, *set.*place.memory); Failed(hr)) return hr;
+        for (const HeapPlace& place : kHeaps) EvictAllocation(device, *set.*place.memory);
     }
-    return S_OK;
 }
 
 // --- heaps ---------------------------------------------------------------------------------------------------------

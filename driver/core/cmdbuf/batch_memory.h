@@ -69,7 +69,7 @@ HRESULT TakeBatchMemory(Device& device);
 void RewindHeaps(Device& device);
 
 // Lets the kernel driver take what no batch after `lastUse` has needed. Any thread may.
-HRESULT EvictIdleBatchMemory(Device& device, uint64_t lastUse);
+void EvictIdleBatchMemory(Device& device, uint64_t lastUse);
 
 // The next batch's memory will have room for what was too much now.
 void WantMore(StateHeap& heap, uint32_t need);

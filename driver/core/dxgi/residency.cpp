@@ -50,8 +50,8 @@ HRESULT DDI_CALL QueryResourceResidency(DXGI_DDI_ARG_QUERYRESOURCERESIDENCY* arg
 
 // --- trimming --------------------------------------------------------------------------------------------------------
 
-// Memory goes that wasn't used during a whole period, or as much as the runtime wants. It may ask on any thread, while
-// another one draws.
+// Memory goes that wasn't used during a whole period, as far as the kernel driver lets it go, or as much as the runtime
+// wants. It may ask on any thread, while another one draws.
 HRESULT DDI_CALL TrimResidencySet(DXGI_DDI_ARG_TRIMRESIDENCYSET* arguments) {
     if (!arguments) return S_OK;
     Device& device = DeviceFrom(arguments->hDevice);
@@ -62,8 +62,8 @@ HRESULT DDI_CALL TrimResidencySet(DXGI_DDI_ARG_TRIMRESIDENCYSET* arguments) {
         const uint64_t lastTrim = memory.lastTrimFence;
         uint64_t all = UINT64_MAX;  // the GPU has passed it, so nobody waits
         memory.releases.FreeAllPassed(lastTrim);
-        if (const HRESULT hr = EvictIdleBatchMemory(device, lastTrim); Failed(hr)) return hr;
-        if (const HRESULT hr = EvictOldest(device, lastTrim, all); Failed(hr)) return hr;
+        EvictIdleBatchMemory(device, lastTrim);
+        EvictOldest(device, lastTrim, all);
         memory.lastTrimFence = CompletedFence(memory);
     }
     if (!(flags & kTrimToBudget)) return S_OK;

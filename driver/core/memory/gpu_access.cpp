@@ -108,7 +108,7 @@ void KeepResident(Device& device, GpuAllocation& allocation) {
     device.memory.pagingFenceToWait.RaiseTo(allocation.pagingFence);
 }
 
-// What the kernel driver keeps must not stand before the rest: it gets its place again with its next use.
+// What the kernel driver keeps leaves the ring as well, and gets its place again with its next use.
 HRESULT EvictAllocation(Device& device, GpuAllocation& allocation) {
     if (!allocation.isResident) return S_OK;
     D3DDDICB_EVICT arguments{
@@ -121,9 +121,10 @@ HRESULT EvictAllocation(Device& device, GpuAllocation& allocation) {
     return S_OK;
 }
 
-// Whatever happened during a wait, the oldest comes first again.
+// Whatever happened during a wait, the oldest comes first again. A refusal counts if too little was left to take.
 HRESULT EvictOldest(Device& device, uint64_t lastUse, uint64_t& bytes) {
     const RingPlace& residents = device.memory.residents;
+    HRESULT refusal = S_OK;
     std::unique_lock lock(device.memory.residency);
     while (bytes > 0 && !residents.IsAlone()) {
         GpuAllocation& oldest = static_cast<GpuAllocation&>(*residents.next);
@@ -136,15 +137,17 @@ HRESULT EvictOldest(Device& device, uint64_t lastUse, uint64_t& bytes) {
             continue;
         }
         const uint64_t size = oldest.allocationSize;
-        if (const HRESULT hr = EvictAllocation(device, oldest); Failed(hr)) return hr;
-        bytes -= std::min(bytes, size);
+        if (const HRESULT hr = EvictAllocation(device, oldest); Failed(hr))
+            refusal = hr;
+        else
+            bytes -= std::min(bytes, size);
 
         // Who draws meanwhile waits for one eviction, not for all.
         lock.unlock();
         std::this_thread::yield();
         lock.lock();
     }
-    return S_OK;
+    return bytes > 0 ? refusal : S_OK;
 }
 
 }  // namespace CORE

@@ -1,5 +1,6 @@
 // GPU memory from sharing.core a device: where it lies, who may use it when, and what happens when there is too little.
 #include "driver/core/cmdbuf/barriers.h"
+#include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/memory/offers.h"
 #include "driver/core/resources/resource.h"
@@ -336,19 +337,35 @@ TEST_F(SUITE(GpuMemory), KeepsOneThreadWaitingAlone) {
     core.runtime.kernel.pfnWaitForSynchronizationObjectFromCpuCb = wait;
 }
 
-// Or nobody would ever get what was used after it.
-TEST_F(SUITE(GpuMemory), IsAskedForOnceWhenTheKernelDriverKeepsIt) {
+// Then what was used after it goes, for the system and for a draw that lacks memory.
+TEST_F(SUITE(GpuMemory), MayBeKeptByTheKernelDriver) {
     static D3DKMT_HANDLE kept;
-    std::array<GpuAllocation, 2> memory = {Allocate(4096), Allocate(4096)};
-    for (GpuAllocation& one : memory) WriteByGpu(one, 1);
-    for (int batch = 0; batch < 2; ++batch) Submit();
-    kept = memory[0].hAllocation;
     core.runtime.kernel.pfnEvictCb = [](RuntimeHandle, D3DDDICB_EVICT* arguments)
                                          DDI_CALL { return *arguments->AllocationList == kept ? E_INVALIDARG : S_OK; };
-    for (const HRESULT expected : {E_INVALIDARG, S_OK})
-        EXPECT_EQ(device.dxgi.TrimResidencySet({.TrimFlags = kTrimToBudget, .NumBytesToTrim = 4096}), expected);
-    EXPECT_TRUE(memory[0].isResident);
-    EXPECT_FALSE(memory[1].isResident);
+    for (const bool isForDraw : {false, true}) {
+        std::array<GpuAllocation, 2> memory = {Allocate(4096), Allocate(4096)};
+        for (GpuAllocation& one : memory) WriteByGpu(one, 1);
+        for (int batch = 0; batch < 2; ++batch) Submit();
+        kept = memory[0].hAllocation;
+        if (isForDraw) {
+            GpuAllocation more = Allocate(4096);
+            adapter.kernel.FailCall(host::KernelCall::MakeResident, 1, E_OUTOFMEMORY);
+            WriteByGpu(more, 1);
+        } else {
+            EXPECT_EQ(device.dxgi.TrimResidencySet({.TrimFlags = kTrimToBudget, .NumBytesToTrim = 4096}), S_OK);
+        }
+        EXPECT_TRUE(memory[0].isResident);
+        EXPECT_FALSE(memory[1].isResident);
+    }
+
+    GpuAllocation memory = Allocate(4096);
+    WriteByGpu(memory, 1);
+    Submit();
+    device.kernel.RunGpu();
+    kept = core.commands.batches->sets.front()->commands.hAllocation;
+    for (const UINT kind : {kTrimRestartPeriodic, kTrimPeriodic})
+        EXPECT_EQ(device.dxgi.TrimResidencySet({.TrimFlags = kind}), S_OK);
+    EXPECT_FALSE(memory.isResident);
 }
 
 // While one thread sets the priority of a buffer, another one discards its contents.
