@@ -1,4 +1,4 @@
-// GPU memory from sharing.core a device: where it lies, who may use it when, and what happens when there is too little.
+// GPU memory of a device: where it lies, who may use it when, and what happens when there is too little.
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/batch_memory.h"
 #include "driver/core/cmdbuf/space.h"
