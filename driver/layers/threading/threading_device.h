@@ -18,6 +18,7 @@ struct ThreadingDevice : LayerDevice {
 
     void Open(Adapter& adapter);
     void Close() { queue.Stop(); }
+    void HearOfSubObject(UINT);
 
     const CoreServices* core = nullptr;
     const bool mayHaveThread;
@@ -27,7 +28,8 @@ struct ThreadingDevice : LayerDevice {
     uint32_t moves = 0;  // occasions on which the core may have moved buffers that are mapped again and again
     bool movesBusyConstants = false;  // it does so even then
 
-    // Whose calls are queued.
+    // Whose calls are queued. None are once the runtime has functions that lead past the layer, as those for videos do.
+    std::atomic<bool> isBypassed = false;
     FasterWay way;
     platform::SteadyClock::time_point lastFrameEnd = platform::SteadyClock::now();
     uint32_t commandBytes = 0;  // that the core had written then

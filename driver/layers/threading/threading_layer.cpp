@@ -241,6 +241,7 @@ void Change(ThreadingDevice& device) {
 
 // Whether the next frame's calls are queued: where that is faster, unless the driver's engineers have chosen.
 bool IsNextQueued(ThreadingDevice& device) {
+    if (device.isBypassed) return false;
     if (device.queuedFrames) return (device.queuedFrames = std::rotr(device.queuedFrames, 1)) & 1;
     const auto now = platform::SteadyClock::now();
     const uint32_t bytes = device.core->commandBytes(device.hDevice);
@@ -374,6 +375,14 @@ void ThreadingDevice::Open(Adapter& adapter) {
         hasQueue = queue.Start(pageBytes ? std::min(pageBytes, CallQueue::kPageBytes) : CallQueue::kPageBytes);
     queuedFrames = adapter.switches.queuedFrames;
     queue.SetOpen(hasQueue && queuedFrames & 1);
+}
+
+// On another thread than the one that draws, the queue can't end before the frame does.
+void ThreadingDevice::HearOfSubObject(UINT) {
+    isBypassed = true;
+    if (!queue.IsWritersThread() || !queue.IsOpen()) return;
+    const CallQueue::Turn turn(queue);
+    Change(*this);
 }
 
 void InstallThreadingLayer(Adapter&, D3D10_2DDI_ADAPTERFUNCS& functions) {

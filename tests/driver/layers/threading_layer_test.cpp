@@ -175,6 +175,29 @@ TEST_P(QueuedCalls, AreQueuedWhileThatIsFaster) {
     platform::ReleaseClock();
 }
 
+// The runtime gets functions for videos, and calls them past all layers. Here it is a clear that comes by such a way.
+TEST_P(QueuedCalls, EndBeforeVideosBegin) {
+    struct Videos {
+        static HRESULT DDI_CALL Retrieve(D3D10DDI_HDEVICE, UINT, SIZE_T, void*, SIZE_T, void*) { return S_OK; }
+    };
+    constexpr UINT kVideoFunctions = 2;
+    const SwitchedOn everyFrame("QueuedFrames", ~0u);
+    host::Adapter queueing(InfoWith(GetParam(), {adapter_info::kThreadingLayer}));
+    host::Device device(queueing);
+    host::SwapChain chain(device, 4, 4);
+    White drawing(device);
+    ThreadingDevice& layer = *LayerWordsOf(device.tables.hDevice).threading;
+    layer.nextRetrieveSubObject = Videos::Retrieve;
+    device.Draw(6, 0);
+    EXPECT_EQ(device.retrieveSubObject(device.tables.hDevice, kVideoFunctions, 0, nullptr, 0, nullptr), S_OK);
+    for (int frame = 0; frame < 3; ++frame) {
+        layer.next.pfnClearRenderTargetView(device.tables.hDevice, drawing.view, std::array<FLOAT, 4>{}.data());
+        EXPECT_THAT(drawing.Picture(), Each(0)) << "frame " << frame;
+        chain.Present();
+        device.Draw(6, 0);
+    }
+}
+
 // --- mapped buffers --------------------------------------------------------------------------------------------------
 
 // Dynamic buffers that are written while others are mapped, come and go, and find no memory at times, and constants
