@@ -113,6 +113,11 @@ TEST_P(CpuAccess, TexturesAreMappedOnlyWhileTheyAreWritten) {
         EXPECT_EQ(device.kernel.Held().locks, before);
         EXPECT_EQ(device.Contents<uint8_t>(mesh)[63], contents[63]);
     }
+    const ByteVector large = Pattern((1 << 20) + 64, 1);
+    const auto mesh = device.Create(Buffer{.size = static_cast<UINT>(large.size()), .bind = kVertices});
+    device.Update(mesh, large.data());
+    EXPECT_EQ(device.kernel.Held().locks, before);
+    EXPECT_EQ(device.Contents<uint8_t>(mesh).back(), large.back());
 }
 
 // --- what the GPU does before --------------------------------------------------------------------------------------

@@ -187,6 +187,8 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
     const ResourceDesc& desc = resource->desc;
     if (IsWrittenByCpu(device, desc, pDstBox, copyFlags)) {
         WriteBuffer(device, *resource, pDstBox, pSysMem, copyFlags);
+        // Without slots for new contents it is seldom written again, and needs no addresses until then.
+        if (resource->ring.capacity == 0 && resource->mappedSubresources == 0) UnlockAllocation(device, resource->main);
         return NoteNewContents(device, *resource);
     }
     const Update update{*resource,
