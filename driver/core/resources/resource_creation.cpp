@@ -66,7 +66,8 @@ ResourceDesc DescriptionOf(const D3D11DDIARG_CREATERESOURCE& arguments) {
 bool IsPossible(const ResourceDesc& desc) {
     if (desc.dimension < D3D10DDIRESOURCE_BUFFER || desc.dimension > D3D11DDIRESOURCE_BUFFEREX) return false;
     const auto& [width, height, depth, physicalWidth, physicalHeight, physicalDepth] = desc.mip0;
-    if (width == 0 || height == 0 || depth == 0) return false;
+    const bool isEmptyPool = width == 0 && desc.IsTilePool();  // it gets memory when it is resized
+    if ((width == 0 && !isEmptyPool) || height == 0 || depth == 0) return false;
 
     const uint64_t subresources = uint64_t{desc.mipLevels} * desc.arraySize;
     if (desc.IsBuffer()) return subresources == 1;

@@ -89,7 +89,9 @@ bool StaysMapped(const Resource& resource) {
 HRESULT AllocateMain(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {
     const ResourceDesc& desc = resource.desc;
     if (desc.IsTiled() || desc.IsTilePool()) {
-        SurfaceLayout* const layout = device.adapter.layouts->CreateLayout(MainSurface(desc, nullptr, false));
+        LayoutRequest request = MainSurface(desc, nullptr, false);
+        if (desc.IsTilePool()) request.width = TilePool::kChunkBytes;
+        SurfaceLayout* const layout = device.adapter.layouts->CreateLayout(request);
         return desc.IsTiled() ? ReserveTiles(device, layout, resource) : AllocateTilePool(device, layout, resource);
     }
     const bool isCompressed = !HasPlainLayout(resource) && QualifiesForRenderCompression(device, desc);

@@ -11,7 +11,7 @@
 namespace CORE {
 namespace {
 
-// All chunks are like the whole pool but for their size.
+// All chunks are alike but for their size.
 HRESULT AddChunk(Device& device, Resource& resource, uint64_t bytes) {
     LayoutRequest request = resource.main.layout->request;
     request.width = bytes;

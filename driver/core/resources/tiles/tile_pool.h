@@ -27,7 +27,7 @@ struct TileMappings {
 
 struct Resource;
 
-// Gives a new pool its memory. `layout` is that of the whole pool; it is taken over, as by AllocateForLayout.
+// Gives a new pool its memory. `layout` is that of any chunk; it is taken over, as by AllocateForLayout.
 HRESULT AllocateTilePool(Device& device, SurfaceLayout* layout, Resource& resource);
 
 // Makes the memory of an opened resource that of a pool, which has no other.

@@ -213,7 +213,7 @@ private:
     }
 
     void CreatePool() {
-        const uint32_t size = (1 + Below(3 * kTilesOfChunk)) * kTile;
+        const uint32_t size = Below(4) ? Below(3 * kTilesOfChunk) * kTile : 0;
         pools_.push_back(
             {device.Create(host::Buffer{.size = size, .misc = D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL}), ++lastPool_});
         ASSERT_TRUE(pools_.back().handle.pDrvPrivate);
