@@ -31,6 +31,7 @@ HRESULT CopyDwordsByCommands(Device& device, const BytePlace& to, const BytePlac
             MiCopyMemMem{AddressOf(to.memory, to.offset + done), AddressOf(from.memory, from.offset + done), isGlobal});
     }
     ForceBarrier(device, Barrier::ReadCacheInvalidate);
+    device.commands.doneBarriers &= ~NoWorkYet;  // so that the batch may end for the memory that it refers to
     if (to.buffer) NoteWritten(device, *to.buffer);
     return S_OK;
 }

@@ -148,4 +148,19 @@ TEST_P(Copies, WithinATextureSubmitBeforeTheyHoldMuchMemory) {
     EXPECT_EQ(std::ranges::count(adapter.kernel.TakeCalls(), "pfnSubmitCommandCb"), 1);
 }
 
+// The same for a few bytes of each buffer, which no draw copies.
+TEST_P(Copies, OfAFewBytesSubmitBeforeBuffersPileUp) {
+    constexpr UINT kSize = 16 << 20, kCopies = 9;
+    const auto collected = device.Create(Buffer{.size = 4 * kCopies, .bind = kVertices});
+    device.Finish();
+    adapter.kernel.KeepCalls();
+    const D3D10_DDI_BOX value{0, 0, 0, 4, 1, 1};
+    for (UINT i = 0; i < kCopies; ++i) {
+        const auto buffer = device.Create(Buffer{.size = kSize, .bind = kVertices});
+        device.ResourceCopyRegion(collected, 0, 4 * i, 0, 0, buffer, 0, &value, 0);
+        device.Destroy(buffer);
+    }
+    EXPECT_EQ(std::ranges::count(adapter.kernel.TakeCalls(), "pfnSubmitCommandCb"), 1);
+}
+
 }  // namespace
