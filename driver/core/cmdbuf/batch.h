@@ -8,6 +8,11 @@ namespace CORE {
 // Whether a flush would have nothing to submit.
 bool IsEmpty(const CommandBuffer& commands);
 
+// For whoever needs the batch's fence: a flush submits it then, even without commands.
+inline void AwaitBatch(CommandBuffer& commands) {
+    commands.startStateEnd = 0;
+}
+
 // Begins the batch of CommandBuffer::batchFence in the memory at hand.
 void StartBatch(Device& device);
 

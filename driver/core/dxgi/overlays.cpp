@@ -3,7 +3,6 @@
 #include "driver/core/cmdbuf/submission_log.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/dxgi/present_steps.h"
-#include "driver/core/memory/gpu_access.h"
 #include "driver/core/resources/resource.h"
 #include "kernel_driver/adapter_fields.h"
 #include "kernel_driver/escapes.h"
@@ -101,7 +100,7 @@ HRESULT PreparePlanes(Device& device, const Planes& arguments, OverlayPresent& p
         if (const HRESULT hr = PrepareToShow(device, {plane.hResource, plane.SubResourceIndex}); Failed(hr)) return hr;
         GpuAllocation& memory = ShownMemory(*resource, plane.SubResourceIndex);
         AnnounceFlip(device, memory, arguments.Flags & kPresentFlipWithNoWait);
-        ReferenceAllocation(device, memory, false);
+        ReferencePresented(device, memory);
         present.AllocationInfo[i] = {memory.hAllocation, &memory == &resource->main ? plane.SubResourceIndex : 0};
     }
     return S_OK;

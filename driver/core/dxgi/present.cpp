@@ -5,7 +5,6 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/dxgi/present_pacing.h"
 #include "driver/core/dxgi/present_steps.h"
-#include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/settling.h"
 #include "kernel_driver/escapes.h"
 
@@ -43,9 +42,8 @@ HRESULT Show(Device& device, const PresentRequest& request) {
     if (source && device.pacing) device.pacing->Watch(device, *source, shown.SubResourceIndex);
     if (const HRESULT hr = SubmitForPresent(device); Failed(hr)) ReportError(device, hr, ErrorSite::Present);
 
-    // Both have to be there when the present runs, though no batch may have used them lately.
-    if (memory) ReferenceAllocation(device, *memory, false);
-    if (destination) ReferenceAllocation(device, destination->main, true);
+    if (memory) ReferencePresented(device, *memory);
+    if (destination) ReferencePresented(device, destination->main, true);
     if (const HRESULT hr = WaitForPaging(device); Failed(hr)) return hr;
 
     DXGIDDICB_PRESENT present{.hSrcAllocation = memory ? memory->hAllocation : 0,

@@ -1,7 +1,9 @@
 #include "driver/core/dxgi/present_steps.h"
 
+#include "driver/core/cmdbuf/batch.h"
 #include "driver/core/cmdbuf/call_recorder.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
+#include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/resolves/multisample_resolve.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/shaders/profiler_link.h"
@@ -34,6 +36,11 @@ PassSurface PictureOf(Device& device, Resource& resource, const SlicePart& part,
     if (part.plane == 1)
         format = format == SurfaceFormat::R8_UNORM ? SurfaceFormat::R8G8_UNORM : SurfaceFormat::R16G16_UNORM;
     return SurfaceOf(device, resource, part, {format, ElementBytesOf(resource, part.plane, part.copy)}, isWritten);
+}
+
+void ReferencePresented(Device& device, GpuAllocation& memory, bool isWritten) {
+    ReferenceAllocation(device, memory, isWritten);
+    AwaitBatch(device.commands);
 }
 
 void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait) {

@@ -15,6 +15,10 @@ GpuAllocation& ShownMemory(Resource& resource, uint32_t subresource);
 // In the resource's own format, so that the GPU converts.
 PassSurface PictureOf(Device& device, Resource& resource, const SlicePart& part, bool isWritten = false);
 
+// For memory that the kernel driver presents. It has to be there, though no batch may have used it lately, and needs a
+// fence that says when it is free again, though no command may follow.
+void ReferencePresented(Device& device, GpuAllocation& memory, bool isWritten = false);
+
 // The kernel driver keeps for each shown surface whether its flips wait for the display.
 void AnnounceFlip(Device& device, GpuAllocation& memory, bool withoutWait);
 

@@ -152,6 +152,8 @@ HRESULT DDI_CALL OfferResources1(DXGI_DDI_ARG_OFFERRESOURCES1* arguments) {
         Resource* const resource = ResourceFrom(handles[i]);
         if (!resource) continue;
         PrepareResourceForUse(device, *resource);
+        // What was presented last would wait for the next frame, and the application offers it since there is none.
+        if (resource->desc.Binds(D3D10_DDI_BIND_PRESENT) && IsInBatch(device, *resource)) FlushDevice(device);
         const HRESULT hr = ForEachMemory(*resource, [&](GpuAllocation& memory) {
             return OfferAllocation(device, memory, static_cast<uint8_t>(arguments->Priority),
                                    static_cast<uint8_t>(flags));

@@ -75,8 +75,9 @@ void NoteKind(Device& device, const Resource& resource) {
 }
 
 bool IsInBatch(const Device& device, Resource& resource) {
-    return std::ranges::any_of(resource.Allocations(),
-                               [&](const GpuAllocation& memory) { return IsInBatch(device, memory); });
+    const auto isUsed = [&](const GpuAllocation& memory) { return IsInBatch(device, memory); };
+    return std::ranges::any_of(resource.Allocations(), isUsed) ||
+           (resource.resolveSurface && isUsed(*resource.resolveSurface));
 }
 
 // --- getting it ready ------------------------------------------------------------------------------------------------

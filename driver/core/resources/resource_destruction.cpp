@@ -65,8 +65,9 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
 
     if (HasOwnMemory(*resource)) LeaveOwnMemory(device, *resource);
 
-    // The kernel driver is told of the shown surfaces that a batch writes, so they must outlive its submission.
-    if (resource->desc.isPrimary && IsInBatch(device, *resource)) FlushDevice(device);
+    // The kernel driver is told of the shown surfaces that a batch writes, so they must outlive its submission. And where
+    // only a present has named one, nobody else may ever submit it.
+    if (resource->desc.Binds(D3D10_DDI_BIND_PRESENT) && IsInBatch(device, *resource)) FlushDevice(device);
 }
 
 }  // namespace CORE

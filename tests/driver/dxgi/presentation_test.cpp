@@ -70,6 +70,47 @@ TEST_P(Presentation, ComesAfterWhatItsDestinationWaitsFor) {
     EXPECT_THAT(device.Contents(destination), testing::Each(kRedTexel));
 }
 
+// What only a present has named is free once that is done, also where nothing is drawn any more.
+TEST_P(Presentation, KeepsNothingForFramesThatNeverCome) {
+    constexpr UINT kBinds = D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_PRESENT;
+    const auto isOffered = [&](D3D10DDI_HRESOURCE surface) {
+        adapter.kernel.KeepCalls();
+        EXPECT_EQ(device.dxgi.OfferResources1({.phResources = &surface, .Resources = 1, .Priority = 1}), S_OK);
+        return std::ranges::count(adapter.kernel.TakeCalls(), "pfnOfferAllocations2Cb") != 0;
+    };
+    device.Finish();
+    const size_t before = device.kernel.Held().allocations;
+    for (const UINT misc : {0u, UINT{D3D10_DDI_RESOURCE_MISC_SHARED}}) {
+        SCOPED_TRACE(misc);
+        const host::Texture kind{.bind = kBinds, .misc = misc, .primary = DXGI_DDI_PRIMARY_DESC{}};
+        const auto source = device.Create(kind), destination = device.Create(kind);
+        const auto present = [&] {
+            EXPECT_EQ(device.dxgi.Present({.hSurfaceToPresent = source, .hDstResource = destination}), S_OK);
+        };
+        present();
+        EXPECT_TRUE(isOffered(source));
+        EXPECT_EQ(device.dxgi.ReclaimResources({.phResources = &source, .Resources = 1}), S_OK);
+        present();
+        device.Destroy(source);
+        device.Destroy(destination);
+        EXPECT_EQ(device.kernel.Held().allocations, before);
+        device.Finish();  // and names nothing that is gone
+    }
+
+    const auto plane = device.Create(host::Texture{.bind = kBinds});
+    const DXGI_DDI_PRESENT_MULTIPLANE_OVERLAY1 planes[] = {{.Enabled = TRUE, .hResource = plane}};
+    EXPECT_EQ(device.dxgi.PresentMultiplaneOverlay1({.PresentPlaneCount = 1, .pPresentPlanes = planes}), S_OK);
+    EXPECT_TRUE(isOffered(plane));
+
+    const auto copy = device.Create(host::Texture{.usage = D3D10_DDI_USAGE_STAGING});
+    EXPECT_EQ(device.dxgi.Present({.hDstResource = copy}), S_OK);
+    const auto poll = [&] { return device.Map(copy, D3D10_DDI_MAP_READ, 0, D3D10_DDI_MAP_FLAG_DONOTWAIT).pData; };
+    poll();
+    device.TakeErrors();
+    device.kernel.RunGpu();
+    EXPECT_NE(poll(), nullptr);
+}
+
 // A flip may show what is there already.
 TEST_P(Presentation, NeedsNoSource) {
     EXPECT_EQ(device.dxgi.Present({}), S_OK);
