@@ -4,6 +4,7 @@
 
 #include "ddi/resource_records.h"
 
+#include <atomic>
 #include <span>
 
 namespace postfx {
@@ -41,6 +42,13 @@ public:
 
     // The driver asks for state. An effect whose calls go past the device's own names says here what it has bound.
     virtual void NoteBindings() {}
+
+    // After an error of its own it doesn't run again. What it has made goes as soon as the display can do without.
+    void TurnOff() { isOff_ = true; }
+    bool IsOff() const { return isOff_; }
+
+private:
+    std::atomic<bool> isOff_ = false;
 };
 
 }  // namespace postfx

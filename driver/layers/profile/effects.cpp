@@ -22,7 +22,6 @@ void DeviceEffects::AddInPlace(Arguments... arguments) {
     if (!effect->IsReady()) return;
     InPlaceEffect* const inPlace = effect.get();
     effects_.push_back({std::move(effect), inPlace});
-    changesSurfaces_ = true;
 }
 
 DeviceEffects::DeviceEffects(const ProfileDevice& device, const Adapter& adapter)
@@ -52,10 +51,10 @@ bool DeviceEffects::ReplaceSurfaces() const {
     return std::ranges::any_of(effects_, [](const Entry& entry) { return entry.effect->ReplacesSurfaces(); });
 }
 
-// Errors that come meanwhile count as the effects' own. Those of the application's calls come before.
 void DeviceEffects::ChangeDisplayMode() {
     next_.CatchUp();
-    ForEach([](postfx::Effect& effect) { effect.ChangeDisplayMode(); });
+    for (const Entry& entry : effects_) LetWork(entry, [&] { entry.effect->ChangeDisplayMode(); });
+    ReportLoss();
 }
 
 // --- surfaces ------------------------------------------------------------------------------------------------------
@@ -71,8 +70,12 @@ bool DeviceEffects::AddSamples(D3D11DDIARG_CREATERESOURCE& creation) const {
     return levels != 0;
 }
 
+bool DeviceEffects::ChangeSurfaces() const {
+    return std::ranges::any_of(effects_, [](const Entry& entry) { return entry.inPlace && !entry.inPlace->IsOff(); });
+}
+
 bool DeviceEffects::Change(D3D11DDIARG_CREATERESOURCE& creation) const {
-    const bool isChangedInPlace = changesSurfaces_ && InPlaceEffect::IsMeant(creation);
+    const bool isChangedInPlace = InPlaceEffect::IsMeant(creation) && ChangeSurfaces();
     if (isChangedInPlace) creation.BindFlags |= InPlaceEffect::kBinds;
     return AddSamples(creation) || isChangedInPlace;
 }
@@ -82,7 +85,7 @@ void DeviceEffects::ForEach(auto work) {
 }
 
 void DeviceEffects::Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE resource) {
-    if (changesSurfaces_ && InPlaceEffect::IsMeant(creation)) Try([&] { drawn_.Prepare(creation, resource); });
+    if (InPlaceEffect::IsMeant(creation) && ChangeSurfaces()) Try([&] { drawn_.Prepare(creation, resource); });
     ForEach([&](postfx::Effect& effect) { effect.Prepare(creation, resource); });
 }
 
@@ -114,7 +117,7 @@ DeviceEffects::Turn::Turn(DeviceEffects& effects) : predicateOff_(effects.device
 
 DeviceEffects::Turn::~Turn() {
     effects_.haveTurn_ = false;
-    if (const HRESULT hr = std::exchange(effects_.loss_, S_OK); Failed(hr)) effects_.device_.Report(hr);
+    effects_.ReportLoss();
     effects_.SendApplicationState();
     effects_.ForEachOpenQuery(&CountedQuery::Resume);
 }
@@ -141,40 +144,55 @@ uint32_t DeviceEffects::RefusedBatches() const {
     return device_.core.refusedBatches(device_.hDevice);
 }
 
-D3D10DDI_HRESOURCE DeviceEffects::Run(Entry& entry, const Showing& showing) {
-    if (entry.isOff || isCounted_) return showing.surface;
+// An effect's calls come after the application's own have been carried out: what fails meanwhile is its failure. It is
+// off then, unless a batch was refused.
+bool DeviceEffects::LetWork(const Entry& entry, auto calls) {
     OwnErrors errors;
     const uint32_t refusedBefore = RefusedBatches();
-    device_.core.setSeries(device_.hDevice, true);
     next_.errors = &errors;
-    atWork_ = entry.effect.get();
-    D3D10DDI_HRESOURCE shown{};
     try {
-        shown = entry.effect->Run(showing);
+        calls();
     } catch (...) {
         errors.Keep(ResultOfException());
     }
     next_.CatchUp();
-    atWork_ = nullptr;
     next_.errors = nullptr;
+    if (!errors.HaveCome()) return true;
+    if (RefusedBatches() == refusedBefore)
+        entry.effect->TurnOff();
+    else
+        loss_ = errors.Last();
+    return false;
+}
+
+void DeviceEffects::ReportLoss() {
+    if (const HRESULT hr = std::exchange(loss_, S_OK); Failed(hr)) device_.Report(hr);
+}
+
+D3D10DDI_HRESOURCE DeviceEffects::Run(const Entry& entry, const Showing& showing) {
+    if (entry.effect->IsOff() || isCounted_) return showing.surface;
+    device_.core.setSeries(device_.hDevice, true);
+    atWork_ = entry.effect.get();
+    D3D10DDI_HRESOURCE shown{};
+    const bool hasWorked = LetWork(entry, [&] { shown = entry.effect->Run(showing); });
+    atWork_ = nullptr;
     device_.core.setSeries(device_.hDevice, false);
-    if (!errors.HaveCome()) return shown;
+    if (hasWorked) return shown;
 
     ForEach(&postfx::Effect::HearOfFailure);
     EndShowing(false);
-    entry.isOff = RefusedBatches() == refusedBefore;
-    if (!entry.isOff) loss_ = errors.Last();
     return showing.surface;
 }
 
 D3D10DDI_HRESOURCE DeviceEffects::Turn::Show(const Showing& showing) {
     Showing shown = showing;
-    for (Entry& entry : effects_.effects_) shown.surface = effects_.Run(entry, shown);
+    if (!effects_.ChangeSurfaces()) effects_.drawn_.ForgetUnlessOnDisplay(shown.surface);
+    for (const Entry& entry : effects_.effects_) shown.surface = effects_.Run(entry, shown);
     return shown.surface;
 }
 
 void DeviceEffects::Turn::Process(D3D10DDI_HRESOURCE surface) {
-    for (Entry& entry : effects_.effects_)
+    for (const Entry& entry : effects_.effects_)
         if (entry.inPlace) effects_.Run(entry, {surface});
 }
 

@@ -98,12 +98,14 @@ private:
     struct Entry {
         std::unique_ptr<postfx::Effect> effect;
         postfx::InPlaceEffect* inPlace = nullptr;
-        bool isOff = false;  // after an error of its own
     };
     template <class Effect, class... Arguments>
     void AddInPlace(Arguments... arguments);
     void ForEach(auto work);
-    D3D10DDI_HRESOURCE Run(Entry& entry, const postfx::Showing& showing);
+    bool ChangeSurfaces() const;
+    bool LetWork(const Entry& entry, auto calls);
+    void ReportLoss();
+    D3D10DDI_HRESOURCE Run(const Entry& entry, const postfx::Showing& showing);
     uint32_t RefusedBatches() const;
     void ForEachOpenQuery(auto work);
     bool PauseQueries();
@@ -123,5 +125,4 @@ private:
     bool expectsVideos_ = false;
 
     UINT leastSamples_ = 1;  // of multisampled resources
-    bool changesSurfaces_ = false;
 };

@@ -232,10 +232,10 @@ void ColorPass::TakeTables() {
         tables_.clear();
         tableObjects_.emplace(device_);
         for (const PlugInTable& table : described) tables_.push_back(MakeTable(table));
-        if (!tableObjects_->AreComplete()) return Fail();
+        if (!tableObjects_->AreComplete()) return TurnOff();
     }
     for (size_t i = 0; i < described.size(); ++i) {
-        if (!described[i].texels) return Fail();
+        if (!described[i].texels) return TurnOff();
         const auto& [width, height, depth, format, texture, view] = tables_[i];
         if (described[i].hasChanged || !areSame)
             device_.ResourceUpdateSubresourceUP(texture, 0, nullptr, described[i].texels, width * 4, width * height * 4,
@@ -254,7 +254,7 @@ void ColorPass::TakeConstants() {
         constantBytes_ = 0;
         constantObjects_.emplace(device_);
         constants_ = constantObjects_->CreateBuffer(RoundUp(bytes, kVector), D3D10_DDI_BIND_CONSTANT_BUFFER);
-        if (!constantObjects_->AreComplete()) return Fail();
+        if (!constantObjects_->AreComplete()) return TurnOff();
         constantBytes_ = bytes;
     }
     std::vector<std::byte> whole(RoundUp(bytes, kVector));
@@ -276,7 +276,7 @@ D3D10DDI_HRESOURCE ColorPass::Run(const Showing& showing) {
         const auto lock = plugIn_.Lock();
         TakeOutput(*surface, settings);
     }
-    if (HasFailed() || !constants_.pDrvPrivate) return showing.surface;
+    if (IsOff() || !constants_.pDrvPrivate) return showing.surface;
     Draw(*surface);
     return surface->result;
 }

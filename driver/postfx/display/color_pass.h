@@ -31,7 +31,7 @@ public:
 
     D3D10DDI_HRESOURCE Run(const Showing& showing) override;
     void HearOfFailure() override { mayHaveLostOutput_ = true; }
-    bool ReplacesSurfaces() const override { return !HasFailed() && settings_.Get().isEnabled; }
+    bool ReplacesSurfaces() const override { return !IsOff() && settings_.Get().isEnabled; }
 
 private:
     bool Make(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface, ColoredSurface& colored) override;

@@ -5,7 +5,6 @@
 #include "driver/postfx/objects.h"
 #include "driver/postfx/surfaces.h"
 
-#include <atomic>
 #include <utility>
 
 namespace postfx {
@@ -33,15 +32,15 @@ template <class Surface>
 class ReplacingEffect : public Effect {
 public:
     void Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface) override {
-        if (hasFailed_ || !IsForDisplay(creation, interfaceVersion_)) return;
+        if (IsOff() || !IsForDisplay(creation, interfaceVersion_)) return;
         try {
             surfaces_.Add(surface, std::make_unique<Surface>(device_), [&](Surface& replaced) {
                 if (!Make(creation, surface, replaced)) return false;
-                if (!replaced.ofSurface.AreComplete() || !replaced.ofResult.AreComplete()) Fail();
+                if (!replaced.ofSurface.AreComplete() || !replaced.ofResult.AreComplete()) TurnOff();
                 return true;
             });
         } catch (...) {
-            Fail();
+            TurnOff();
         }
     }
 
@@ -54,17 +53,17 @@ public:
 
     // Each result gets the memory of the next one, too: what is on the display isn't written.
     void Rotate(std::span<const D3D10DDI_HRESOURCE> surfaces) override {
-        if (hasFailed_) return;
+        if (IsOff()) return;
         std::vector<D3D10DDI_HRESOURCE> results;
         for (const D3D10DDI_HRESOURCE surface : surfaces)
             if (const Surface* const replaced = surfaces_.Find(surface)) results.push_back(replaced->result);
-        if (results.size() == surfaces.size() && Failed(RotateResults(device_, results))) Fail();
+        if (results.size() == surfaces.size() && Failed(RotateResults(device_, results))) TurnOff();
     }
 
     // After a failure all go, once a present has shown none of them: it may come from another thread, and too late for
     // this one.
     void EndPresent() override {
-        if (std::exchange(isOver_, HasFailed())) surfaces_.RetireAll();
+        if (std::exchange(isOver_, IsOff())) surfaces_.RetireAll();
         surfaces_.DestroyRetired();
     }
 
@@ -74,15 +73,12 @@ protected:
     // False for a surface that the effect leaves alone. What can't be created ends all processing of the device.
     virtual bool Make(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface, Surface& replaced) = 0;
 
-    Surface* Find(D3D10DDI_HRESOURCE surface) { return hasFailed_ ? nullptr : surfaces_.Find(surface); }
-    void Fail() { hasFailed_ = true; }
-    bool HasFailed() const { return hasFailed_; }
+    Surface* Find(D3D10DDI_HRESOURCE surface) { return IsOff() ? nullptr : surfaces_.Find(surface); }
 
     Device& device_;
 
 private:
     const uint32_t interfaceVersion_;
-    std::atomic<bool> hasFailed_ = false;
     bool isOver_ = false;  // since the last present
     Surfaces<Surface> surfaces_;
 };

@@ -81,7 +81,7 @@ public:
     bool IsReady() const { return user_.IsReady(); }
 
     D3D10DDI_HRESOURCE Run(const Showing& showing) override;
-    bool ReplacesSurfaces() const override { return !HasFailed() && settings_.Get().isEnabled; }
+    bool ReplacesSurfaces() const override { return !IsOff() && settings_.Get().isEnabled; }
     void ChangeDisplayMode() override;
     void NoteBindings() override;
 
@@ -114,8 +114,8 @@ bool ShimEffect::Make(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESO
 
 void ShimEffect::NoteSettings() {
     const ShimSettings settings = settings_.Get();
-    ofLibrary_.hasFailed = HasFailed();
-    ofLibrary_.isEnabled = settings.isEnabled && !HasFailed();
+    ofLibrary_.hasFailed = IsOff();
+    ofLibrary_.isEnabled = settings.isEnabled && !IsOff();
     ofLibrary_.isPaused = settings.isPaused;
 }
 
@@ -138,14 +138,14 @@ D3D10DDI_HRESOURCE ShimEffect::Run(const Showing& showing) {
     const bool isDone = user_.Functions().pfnPresentNotification(&present) == 0;
     ofLibrary_.isWorking = false;
     ofLibrary_.surfaceCount = 0;
-    if (errors.HaveCome()) Fail();
+    if (errors.HaveCome()) TurnOff();
 
     device_.CsSetShader.NoteAll();
     device_.CsSetShaderResources.NoteAll();
     device_.CsSetUnorderedAccessViews.NoteAll();
     device_.CsSetSamplers.NoteAll();
     device_.CsSetConstantBuffers.NoteAll();
-    return isDone && !HasFailed() ? shimmed->result : showing.surface;
+    return isDone && !IsOff() ? shimmed->result : showing.surface;
 }
 
 void ShimEffect::ChangeDisplayMode() {
@@ -157,7 +157,7 @@ void ShimEffect::ChangeDisplayMode() {
         ShimCreation creation{&ofLibrary_};
         ofLibrary_.isReady = user_.Functions().pfnCreateNotification(&creation) == 0;
     });
-    if (!ofLibrary_.isReady || errors.HaveCome()) Fail();
+    if (!ofLibrary_.isReady || errors.HaveCome()) TurnOff();
 }
 
 void ShimEffect::NoteBindings() {

@@ -49,13 +49,19 @@ template <class Surface>
 class InPlaceEffectOn : public InPlaceEffect {
 public:
     void Prepare(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface) override {
-        if (!IsMeant(creation)) return;
+        if (IsOff() || !IsMeant(creation)) return;
         surfaces_.Add(surface, std::make_unique<Surface>(device_), [&](Surface& prepared) {
             return Describe(device_, creation, surface, prepared) && MakeWorkspace(prepared) &&
                    prepared.objects.AreComplete();
         });
     }
     void Forget(D3D10DDI_HRESOURCE surface) override { surfaces_.Take(surface); }
+
+    void EndPresent() override {
+        if (!IsOff()) return;
+        surfaces_.RetireAll();
+        surfaces_.DestroyRetired();
+    }
 
     D3D10DDI_HRESOURCE Run(const Showing& showing) override {
         Surface* const surface = showing.isPlane ? nullptr : surfaces_.Find(showing.surface);

@@ -44,6 +44,10 @@ std::byte*& MemoryOf(ShimDevice& device) {
     return *reinterpret_cast<std::byte**>(device.ofLibrary.data());
 }
 
+void CallWrongly(const ShimDevice& device) {
+    for (uint32_t i = 0; i < control.wrongCalls; ++i) device.functions->pfnQueryEnd(device.hDevice, {});
+}
+
 }  // namespace
 }  // namespace host
 
@@ -79,6 +83,7 @@ EXPORTED int32_t DDI_CALL DPPShimDLLCreateNotification(ShimCreation* creation) {
     auto& memory = host::MemoryOf(device);
     memory = new std::byte[bytes];
     device.functions->pfnCreateComputeShader(device.hDevice, shader.Code(), {memory}, nullptr);
+    host::CallWrongly(device);
     return 0;
 }
 
@@ -100,7 +105,7 @@ EXPORTED int32_t DDI_CALL DPPShimDLLPresentNotification(ShimPresent* present) {
     device.resources = {{device.surfaces->pictureView}, 1};
     device.accessed = {{device.surfaces->resultAccess}, 1};
     const D3D11DDI_DEVICEFUNCS& functions = *device.functions;
-    for (uint32_t i = 0; i < control.wrongCalls; ++i) functions.pfnQueryEnd(device.hDevice, {});
+    host::CallWrongly(device);
     functions.pfnCsSetShader(device.hDevice, device.shader);
     functions.pfnCsSetShaderResources(device.hDevice, 0, 1, device.resources.handles.data());
     functions.pfnCsSetUnorderedAccessViews(device.hDevice, 0, 1, device.accessed.handles.data(), nullptr);

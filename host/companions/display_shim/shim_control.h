@@ -15,7 +15,7 @@ struct ShimControl {
     int32_t check = 0, initialization = 0, creation = 0, present = 0;
     bool throws = false;  // instead of answering, but for pictures
 
-    uint32_t wrongCalls = 0;  // that it makes for each picture
+    uint32_t wrongCalls = 0;  // that it makes for each picture, and for each mode of the display
 
     std::function<void()> whilePresenting = [] {};  // before it answers
 

@@ -138,6 +138,11 @@ TEST_P(DisplayShim, KeepsItsErrorsFromTheApplication) {
     shim.wrongCalls = 0;
     EXPECT_EQ(frames.Shown(drawn), drawn) << "it isn't asked again";
     EXPECT_THAT(frames.device.TakeErrors(), testing::IsEmpty());
+
+    shim.wrongCalls = 20'000;
+    Frames others(info);
+    EXPECT_EQ(others.Shown(drawn), drawn) << "the display got its mode without what it needs";
+    EXPECT_THAT(others.device.TakeErrors(), testing::IsEmpty());
 }
 
 // When the display gets another mode, the library destroys what it has, and calls of the application may still wait.

@@ -1,4 +1,5 @@
 // What an application has drawn stays its own: shown again and again it looks the same, and it reads what it drew.
+#include "tests/driver/heap_failures.h"
 #include "tests/driver/postfx/shown_pictures.h"
 #include "tests/resource_contents.h"
 
@@ -198,6 +199,42 @@ TEST_P(DrawnPictures, AreNeverLostInSilence) {
                                 (isLost && (shown == before || shown == beforeShown || !isWhole)));
                 }
             }
+        }
+    }
+}
+
+// An effect that has failed for lack of memory gives back what it has beside windows, and new ones get nothing of it.
+TEST_P(DrawnPictures, NeedNoMemoryOnceTheirEffectIsOff) {
+    constexpr UINT kBuffers = 16;
+    const Texels drawn = Application::PictureOf(1);
+    for (const Effects& effects : std::span(kEffects).first<3>()) {  // of several, others go on
+        SCOPED_TRACE(effects.name);
+        const host::ControlPanel panel(effects.settings);
+        AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+        if (effects.filters) FilterPictures(panel, info);
+        for (uint32_t nth = 1, isOff = 0; !isOff; ++nth) {
+            host::Adapter adapter(info);
+            host::Device device(adapter);
+            host::SwapChain window(device, kWidth, kHeight, DXGI_FORMAT_R8G8B8A8_UNORM, kBuffers);
+            const auto show = [&] {
+                device.Update(window.BackBuffer(), drawn.data(), kWidth * 4);
+                EXPECT_EQ(window.Present(), S_OK);
+                device.kernel.RunGpu();
+                return device.Contents(device.kernel.TakePresents().back());
+            };
+            const size_t before = device.kernel.Held().allocations;
+            {
+                const DriverAllocationFails failure(nth);
+                show();
+                ASSERT_TRUE(failure.HasStruck());
+            }
+            isOff = show() == drawn;
+            if (!isOff) continue;
+            for (UINT frame = 0; frame < 3 * kBuffers; ++frame) EXPECT_EQ(show(), drawn);
+            const size_t after = device.kernel.Held().allocations;
+            EXPECT_LT(after, before);
+            const host::SwapChain other(device, kWidth, kHeight);
+            EXPECT_EQ(device.kernel.Held().allocations - after, other.Buffers().size());
         }
     }
 }
