@@ -176,8 +176,7 @@ void MarkChanged(PlugInOutput& output) {
 
 void ColorPass::TakeOutput(const ColoredSurface& surface, const ColorSettings& settings) {
     PlugInOutput& output = plugIn_.Output();
-    const bool hasNewTable = plugIn_.Of().LooksUp() && *surface.table >= tables_.size();
-    const bool isNew = appliedChanges_ != settings.changes || hasNewTable;
+    const bool isNew = appliedChanges_ != settings.changes || LacksTable(surface);
     PlugInParameters parameters = settings.ofLibrary;
     if (!plugIn_.Of().IsLibrary()) {
         if (isNew) output.haveTablesChanged = output.haveConstantsChanged = 1;
@@ -276,7 +275,7 @@ D3D10DDI_HRESOURCE ColorPass::Run(const Showing& showing) {
         const auto lock = plugIn_.Lock();
         TakeOutput(*surface, settings);
     }
-    if (IsOff() || !constants_.pDrvPrivate) return showing.surface;
+    if (IsOff() || !constants_.pDrvPrivate || LacksTable(*surface)) return showing.surface;
     Draw(*surface);
     return surface->result;
 }

@@ -42,6 +42,10 @@ private:
         D3D10DDI_HSHADERRESOURCEVIEW view;
     };
 
+    bool LacksTable(const ColoredSurface& surface) const {
+        return plugIn_.Of().LooksUp() && *surface.table >= tables_.size();
+    }
+
     // While the plug-in is locked.
     void TakeOutput(const ColoredSurface& surface, const ColorSettings& settings);
     void TakeTables();

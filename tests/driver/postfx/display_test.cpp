@@ -5,6 +5,7 @@
 #include "driver/postfx/display/plug_in_file.h"
 #include "host/companions/display_plug_in/installation.h"
 #include "platform/clock.h"
+#include "tests/driver/heap_failures.h"
 #include "tests/driver/postfx/shown_pictures.h"
 #include "tests/platform/processes.h"
 #include "tests/resource_flags.h"
@@ -292,17 +293,18 @@ protected:
             .write(reinterpret_cast<const char*>(table.data()), table.size() * 4);
     }
 
-    // A table that exchanges red and blue, as the control panel names it for the displays.
+    // A table that exchanges red and blue, as the control panel names it for the displays. Each has a file of its own.
     void Install(std::vector<uint32_t> targets, uint32_t steps = 17, const std::string& file = R"(C:\table)") {
         std::vector<uint32_t> table = postfx::IdentityTable(steps);
         for (uint32_t& entry : table) entry = (entry & 0xFF00) | entry >> 16 | (entry & 0xFF) << 16;
-        const std::span<const uint8_t> name(reinterpret_cast<const uint8_t*>(file.data()), file.size());
-        Write({name.begin(), name.end()}, table);
         std::vector<std::byte> list(4 + 64 * targets.size());
         list[0] = static_cast<std::byte>(targets.size());
         for (size_t i = 0; i < targets.size(); ++i) {
+            const std::string own = i == 0 ? file : file + std::to_string(i);
+            const std::span<const uint8_t> name(reinterpret_cast<const uint8_t*>(own.data()), own.size());
+            Write({name.begin(), name.end()}, table);
             list[4 + 64 * i] = static_cast<std::byte>(targets[i]);
-            std::memcpy(&list[8 + 64 * i], file.data(), file.size());
+            std::ranges::copy(std::as_bytes(name), &list[8 + 64 * i]);
         }
         platform::SetRegistryValue(platform::Hive::LocalMachine, postfx::kDisplayKey,
                                    {"LutData", platform::ValueType::Binary, list});
@@ -355,6 +357,22 @@ TEST_P(ColorTables, FollowTheirFiles) {
         ExpectSoon([&] { return Farthest(frames.Shown(drawn), expected) <= 2; });
         host::SwapChain others(frames.device, kWidth, kHeight);
         EXPECT_LE(Farthest(frames.Shown(others, drawn), expected), 2) << "profile " << profile;
+    }
+}
+
+// A window whose display has another table than those before it shows its picture as it is, if there is no room for that.
+TEST_P(ColorTables, MayBeMissing) {
+    for (uint32_t nth = 1, unused = 0; unused == 0 && !HasFailure(); ++nth) {
+        Install({1});
+        Frames frames(info);
+        frames.Shown(drawn);
+        Install({2, 1});
+        host::SwapChain others(frames.device, kWidth, kHeight);
+        const DriverAllocationFails failure(nth);
+        const Texels shown = frames.Shown(others, drawn);
+        unused = !failure.HasStruck();
+        EXPECT_LE(std::min(Farthest(shown, drawn), Farthest(shown, exchanged)), 2) << "allocation " << nth;
+        frames.device.TakeErrors();
     }
 }
 
