@@ -23,7 +23,9 @@ std::shared_ptr<Shim> Shim::Find(const AdapterInfo& info) {
     if (!settings) return nullptr;
     const std::shared_ptr<Shim> shim(new Shim(LoadCompanion(info, kDisplayShimLibrary), *std::move(settings)));
     const auto check = shim->functions_.pfnCheckPluginDLL;
-    return check && check() >= 0 ? shim : nullptr;
+    bool isMeant = false;
+    Try([&] { isMeant = check && check() >= 0; });
+    return isMeant ? shim : nullptr;
 }
 
 bool Shim::Begin() {

@@ -59,6 +59,7 @@ EXPORTED host::ShimControl* ShimControlOfFile() {
 
 EXPORTED int32_t DDI_CALL DPPShimDLLCheckPluginDLL() {
     control.calls.emplace_back("CheckPluginDLL");
+    if (control.throws) throw 1;
     return control.check;
 }
 

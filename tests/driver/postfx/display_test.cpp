@@ -120,6 +120,9 @@ TEST_P(DisplayShim, MayDeclineOrFail) {
 }
 
 TEST_P(DisplayShim, MayThrow) {
+    shim.throws = true;
+    EXPECT_EQ(Frames(info).Shown(drawn), drawn) << "as it is asked whether it is meant";
+    shim.throws = false;
     {
         Frames frames(info);
         EXPECT_EQ(frames.Shown(drawn), negative);
