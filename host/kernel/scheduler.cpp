@@ -53,10 +53,11 @@ HRESULT Scheduler::CreateSynchronizationObject2(D3DDDICB_CREATESYNCHRONIZATIONOB
     return S_OK;
 }
 
+// Unlike memory, its address goes at once, whatever batch may still write there.
 HRESULT Scheduler::DestroySynchronizationObject(const D3DDDICB_DESTROYSYNCHRONIZATIONOBJECT& arguments) {
     const auto found = fences_.find(arguments.hSyncObject);
     if (found == fences_.end()) return RefuseArgument("no such fence to destroy: " + Hex(arguments.hSyncObject));
-    addresses_.Retire(*found->second, lastBatch_);
+    addresses_.Retire(*found->second, 0);
     fences_.erase(found);
     return S_OK;
 }

@@ -131,8 +131,9 @@ WholeDevice::WholeDevice(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& argumen
       modes_(owner.info) {}
 
 WholeDevice::~WholeDevice() {
-    if (commands.submittedOnce) WaitForFence(*this, commands.lastSubmittedFence);
+    WaitForFence(*this, commands.lastSubmittedFence);
     if (created) LetRuntimeCatchUp(*this);
+    WaitForFence(*this, commands.lastSubmittedFence);  // what is destroyed that late may have ended another batch
     CloseQueries(*this);
     CloseCommandBuffer(*this);
     CloseContext(*this);

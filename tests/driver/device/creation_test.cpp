@@ -1,6 +1,8 @@
 // Devices come and go: through every interface version, wherever their memory lies, and whatever fails meanwhile.
+#include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/driver/cache_folder.h"
+#include "tests/resource_flags.h"
 
 #include "kernel_driver/adapter_fields.h"
 #include "platform/played/process.h"
@@ -110,6 +112,15 @@ TEST_P(DeviceCreation, LeavesNothingBehindWhenACallFails) {
             EXPECT_THAT(refused.reported, IsEmpty());
         }
     });
+}
+
+// A shared texture doesn't go before its batch is submitted, and the runtime destroys older objects as late as that.
+TEST_P(DeviceCreation, EndsBehindTheLastBatch) {
+    adapter.kernel.SetGpuPace(host::Pace::Late);
+    host::Device device(adapter);
+    const auto shared = device.Create(host::Texture{.bind = kTarget, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
+    device.ClearRenderTargetView(device.Create(host::RenderTargetView{shared}), kRed.data());
+    for (int i = 0; i < 10; ++i) device.QueryEnd(device.Create(D3D10DDIARG_CREATEQUERY{D3D10DDI_QUERY_EVENT}));
 }
 
 // Without a tool, which once attached stays so: hence a test of its own for both families.
