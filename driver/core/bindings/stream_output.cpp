@@ -20,6 +20,7 @@ constexpr SpaceNeed kStreamOutputNeed{.commands =
 void Use(Device& device, Resource& buffer, uint32_t index, uint32_t startOffset) {
     const GpuAddress filledSize = FilledSizeAddress(device, buffer, true);
     ReferenceAllocation(device, buffer.main, true);
+    buffer.boundMask |= MaskOf(StateGroup::StreamOutput);
     CommandStream& stream = device.commands.stream;
     stream.Write(StreamOutputBuffer{.index = index,
                                     .memoryControl = MemoryControl(device, buffer.main, MemoryUsage::StreamOutput),

@@ -1,5 +1,6 @@
 // What stream output leaves in its buffers.
 #include "tests/driver/draw/pictures/drawing_test.h"
+#include "tests/driver/draw/raw_buffer.h"
 
 #include <algorithm>
 
@@ -303,6 +304,33 @@ TEST_P(StreamedVertices, FindBuffersThatWereBoundAsABatchWasRefused) {
     device.Finish();
     EXPECT_EQ(device.Contents(written), vertices);
     EXPECT_EQ(device.Contents(writtenAgain), vertices);
+}
+
+// A clear may wait, and an update may give the buffer other memory.
+TEST_P(StreamedVertices, GoOnBehindWhatReplacedTheOthers) {
+    host::StreamOutputShader shader{.declaration = {{0, 0, 0, 1}}, .strides = {4}};
+    shader.geometry.outputs = ShaderFromText(kNumbered).outputs;
+    device.VsSetShader(device.Create(ShaderFromText(kNumbered)));
+    device.GsSetShader(device.Create(shader));
+    device.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_POINTLIST);
+    const std::vector<uint32_t> sevens(4, 7);
+    for (const bool isCleared : {false, true}) {
+        const RawBuffer output =
+            CreateRaw(device, {1, 2, 3, 4}, D3D10_DDI_BIND_STREAM_OUTPUT | (isCleared ? 0 : kVertices));
+        constexpr UINT kStart = 0;
+        device.SoSetTargets(1, 3, &output.buffer, &kStart);
+        device.Draw(1, 0);
+        if (isCleared)
+            device.ClearUnorderedAccessViewUint(output.write, sevens.data());
+        else
+            device.Update(output.buffer, sevens.data());
+        device.Draw(2, 0);
+        device.SoSetTargets(0, 4, nullptr, nullptr);
+        const auto copy = device.Create(host::Buffer{.size = 16, .usage = kStaging});
+        device.ResourceCopy(copy, output.buffer);
+        device.Finish();
+        EXPECT_EQ(device.Contents(copy), (std::vector<uint32_t>{7, 0, 100, 7})) << isCleared;
+    }
 }
 
 // Whether the batch is in the way of the call, or is refused later.
