@@ -318,16 +318,17 @@ inline void InternalPass::WriteVertices() {
 void InternalPass::WriteDepthStencil() {
     hasDepthStencil_ = true;
     const auto& [view, slice, tests] = *depthStencil_;
-    device_.marks.stateDirty |= view.cachedResource->boundMask;
-    DepthStencilSurfaces surfaces = RelocateDepthStencil(device_, view);
-    surfaces.depth.depthWrite = true;
-    surfaces.depth.stencilWrite = surfaces.stencil.surface.address != 0;
-    surfaces.depth.firstSlice = surfaces.depth.lastSlice = slice;
-    surfaces.depth.slices = 1;
+    Resource& resource = *view.cachedResource;
+    device_.marks.stateDirty |= resource.boundMask;
+    DepthBuffer depth = view.depthBuffer;
+    depth.depthWrite = true;  // also where the application may only read
+    depth.stencilWrite = bool(resource.depth->stencil);
+    depth.firstSlice = depth.lastSlice = slice;
+    depth.slices = 1;
+    const DepthStencilSurfaces surfaces = RelocateDepthStencil(device_, resource, depth);
     EmitBarrier(device_, Barrier::DepthStall);
-    device_.commands.stream.Write(
-        surfaces.depth, surfaces.stencil, surfaces.hierarchical,
-        ClearParams{view.cachedResource->depth->marks->clearDepth, surfaces.depth.hierarchical}, tests);
+    device_.commands.stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical,
+                                  ClearParams{resource.depth->marks->clearDepth, depth.hierarchical}, tests);
 }
 
 // What the batch did before to the memory that is now read or written. Once is enough for passes in a row, unless one

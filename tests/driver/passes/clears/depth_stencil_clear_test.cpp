@@ -167,6 +167,24 @@ TEST_P(DepthStencilClears, WaitUntilTheirResourceIsUsed) {
         ASSERT_EQ(std::bit_cast<uint32_t>(*reinterpret_cast<const std::array<uint8_t, 4>*>(&texels[i])), 0x07FFFFFFu);
 }
 
+// Depth is cleared with stencil then, through a view that may only write the latter.
+TEST_P(DepthStencilClears, WaitTogether) {
+    Drawing drawing(device, 8, 8);
+    drawing.SetShaders(kPassPosition, kTexelsOfTexture);
+    drawing.SetRectangle(-1, 1, 1, -1);
+    const auto depth = device.Create(
+        host::Texture{.width = 8, .height = 8, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth | kSampled});
+    host::DepthStencilView view{.resource = depth, .format = DXGI_FORMAT_D24_UNORM_S8_UINT};
+    device.ClearDepthStencilView(device.Create(view), D3D10_DDI_CLEAR_DEPTH, 1, 0);
+    view.flags = D3D11_DDI_CREATE_DSV_READ_ONLY_DEPTH;
+    device.ClearDepthStencilView(device.Create(view), D3D10_DDI_CLEAR_STENCIL, 0, 7);
+    const auto texels =
+        device.Create(host::ShaderResourceView{.resource = depth, .format = DXGI_FORMAT_R24_UNORM_X8_TYPELESS});
+    device.PsSetShaderResources(0, 1, &texels);
+    device.Draw(6, 0);
+    EXPECT_THAT(drawing.Picture(), testing::Each(kRedTexel));
+}
+
 TEST_P(DepthStencilClears, KeepToTheRangeOfDepth) {
     const auto depth = device.Create(host::Texture{.format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth});
     const auto view = device.Create(host::DepthStencilView{depth});
