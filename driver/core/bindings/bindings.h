@@ -8,6 +8,8 @@
 #include "driver/core/hardware/records/sampler.h"
 #include "driver/core/hardware/records/uav_parameters.h"
 
+#include <bit>
+
 namespace CORE {
 
 class KnownBindings;
@@ -59,6 +61,23 @@ struct StageBindings {
     KnownBindings* known = nullptr;  // not null: wants to see samplers and views, since programs are chosen for them
 };
 
+// Memory that shaders write through views, by slot; only to compare.
+struct UavMemory {
+    uint64_t bound = 0;  // slots
+    std::array<const GpuAllocation*, kUavSlots> memory;
+
+    void Set(uint32_t slot, const GpuAllocation* written) {
+        memory[slot] = written;
+        bound &= ~(uint64_t{1} << slot);
+        bound |= uint64_t{written != nullptr} << slot;
+    }
+    bool Has(const GpuAllocation& any) const {
+        for (uint64_t left = bound; left != 0; left &= left - 1)
+            if (memory[std::countr_zero(left)] == &any) return true;
+        return false;
+    }
+};
+
 struct BoundOutputs {
     // Where the samples lie, as the batch has it.
     struct Pattern {
@@ -69,13 +88,14 @@ struct BoundOutputs {
 
     uint32_t samples = 1;
     Pattern pattern;
-    std::array<const GpuAllocation*, kTargetSlots + 1> memory{};  // of the targets and of depth, only to compare
-    uint64_t uavs = 0;  // one bit for each slot, which all graphics stages share
+    std::array<const GpuAllocation*, kTargetSlots + 2> memory{};  // of targets, depth and stencil, only to compare
+    UavMemory uavs;                                               // of all graphics stages
 };
 
 struct Bindings {
     std::array<StageBindings, kStages> stages;
     BoundOutputs outputs;
+    UavMemory computeUavs;  // while recorded dispatches run
     std::array<UavParameters, kUavSlots> uavParameters;
     uint32_t surfacePlace = 1;  // another one whenever the surface states in the batch are out of reach
     StageMask unreadyStages = kAllGraphicsStages;  // those that may read unready constants

@@ -20,7 +20,7 @@ namespace {
 using Targets = std::span<RenderTargetView* const>;  // by slot, as far as there are any
 
 constexpr uint32_t kMostSurfaces = kNullTargetIndex + 1 + kTargetSlots + kUavSlots;
-constexpr SpaceNeed kOutputsNeed{.commands = 2 * kModeBytes + 4 * kBarrierBytes +
+constexpr SpaceNeed kOutputsNeed{.commands = 2 * kModeBytes + 5 * kBarrierBytes +
                                              SizeOf<DrawingRectangle, DepthBuffer, StencilBuffer, HierDepthBuffer,
                                                     ClearParams, MultisampleState, SamplePositions>,
                                  .surfaces = (kMostSurfaces + 1) * sizeof(SurfaceState)};
@@ -87,7 +87,8 @@ void BindDepthStencil(Device& device, DepthStencilView* view) {
         isHierarchical ? ClearParams{view->cachedResource->depth->marks->clearDepth, true} : ClearParams{};
     device.commands.stream.Write(surfaces.depth, surfaces.stencil, surfaces.hierarchical, cleared);
     device.facts.hasDepthStencil.Set(device.marks.stateDirty, view != nullptr, device.facts.makesRectangles);
-    device.bindings.outputs.memory.back() = view ? view->memory : nullptr;
+    device.bindings.outputs.memory[kTargetSlots] = view ? view->memory : nullptr;
+    device.bindings.outputs.memory[kTargetSlots + 1] = view ? &view->cachedResource->depth->stencil : nullptr;
 }
 
 // --- unordered access ------------------------------------------------------------------------------------------------
@@ -110,17 +111,18 @@ UavParameters ParametersOf(const SurfaceState& surface) {
             .address = surface.Address()};
 }
 
-void BindUav(Device& device, uint32_t slot, UnorderedAccessView* view) {
+[[gnu::noinline]] void BindUav(Device& device, uint32_t slot, UnorderedAccessView* view) {
     uint32_t surface = kNullSurface;
-    uint64_t& bound = device.bindings.outputs.uavs;
-    bound &= ~(uint64_t{1} << slot);
+    UavMemory& uavs = device.bindings.outputs.uavs;
     device.bindings.uavParameters[slot] = {};
     if (view) {
         const SurfaceState state = UavSurface(device, *view);
         surface = AllocSurfaceState(device, state);
         device.bindings.uavParameters[slot] = ParametersOf(state);
-        bound |= uint64_t{1} << slot;
+    } else if (uavs.bound >> slot & 1) {
+        EmitBarrier(device, Barrier::DataCacheFlush);  // a target may lie there now, which has another cache
     }
+    uavs.Set(slot, view ? view->memory : nullptr);
     for (uint32_t stage = 0; stage < kGraphicsStages; ++stage)
         SetTableEntry(device, Stage(stage), kFirstUavIndex + slot, surface);
 }
@@ -128,8 +130,10 @@ void BindUav(Device& device, uint32_t slot, UnorderedAccessView* view) {
 // The runtime may repeat a call without the slots that an earlier one has emptied: then there is nothing in the others.
 void BindUavs(Device& device, const UavRange& uavs) {
     const bool isAll = device.marks.refreshActive;
-    for (uint64_t others = isAll ? device.bindings.outputs.uavs : 0; others != 0; others &= others - 1)
-        BindUav(device, std::countr_zero(others), nullptr);
+    for (uint64_t left = isAll ? device.bindings.outputs.uavs.bound : 0; left != 0; left &= left - 1) {
+        const uint32_t slot = std::countr_zero(left);
+        if (slot < uavs.begin || slot >= uavs.end) BindUav(device, slot, nullptr);
+    }
     for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot) BindUav(device, slot, uavs.At(slot));
     if (device.bindings.At(Stage::Pixel).pushed.describedUavs)
         device.marks.driverConstantsDirty |= MaskOf(Stage::Pixel);

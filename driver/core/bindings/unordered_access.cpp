@@ -81,6 +81,10 @@ namespace {
 
 void SetUavs(Device& device, uint32_t firstSlot, Uavs views) {
     BindComputeUavs(device, kFirstUavIndex + firstSlot, views);
+    for (uint32_t i = 0; i < views.size(); ++i) {
+        const View* const view = LivingView<UnorderedAccessView>(views[i]);
+        device.bindings.computeUavs.Set(firstSlot + i, view ? view->memory : nullptr);
+    }
 }
 
 }  // namespace

@@ -78,8 +78,10 @@ void ForceBarrier(Device& device, Barrier barrier) {
 }
 
 void FlushWriteCaches(Device& device, GpuAllocation& memory) {
-    // Draws go on writing where a part of it is a target while others are read.
-    memory.isInWriteCaches = std::ranges::count(device.bindings.outputs.memory, &memory) != 0;
+    // Draws and dispatches go on writing to a part of it while others are read.
+    const Bindings& bindings = device.bindings;
+    memory.isInWriteCaches = std::ranges::count(bindings.outputs.memory, &memory) != 0 ||
+                             bindings.outputs.uavs.Has(memory) || bindings.computeUavs.Has(memory);
     if (memory.lastWriteFence != device.commands.batchFence) return;
     EmitBarrier(device, Barrier::FullCacheFlush);
     EmitBarrier(device, Barrier::ReadCacheInvalidate);

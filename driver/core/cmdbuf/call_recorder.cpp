@@ -42,6 +42,7 @@ void CallRecorder::Replay(Device& device) {
     statePlace_ = {};
     for (uint32_t group = 0; group < groupCount_ && !device.removed; ++group) RunGroup(device, group);
     mode_ = Mode::Idle;
+    device.bindings.computeUavs.bound = 0;
     groupCount_ = 0;
     used_ = 0;
     newest = {};

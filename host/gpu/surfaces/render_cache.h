@@ -24,13 +24,13 @@ public:
         if (unflushed.empty() || unflushed.back() != written) unflushed.push_back(written);
     }
     State Of(Bytes bytes) const {
-        const auto holds = [&](const std::vector<Bytes>& all) {
-            return std::ranges::any_of(
-                all, [&](const Bytes& one) { return one.begin < bytes.end && bytes.begin < one.end; });
-        };
-        return holds(unflushed_[0]) || holds(unflushed_[1]) ? State::Unflushed
-               : holds(stale_)                              ? State::Stale
-                                                            : State::Readable;
+        return Holds(unflushed_[0], bytes) || Holds(unflushed_[1], bytes) ? State::Unflushed
+               : Holds(stale_, bytes)                                     ? State::Stale
+                                                                          : State::Readable;
+    }
+    // Whether what the other one has written there may still come over what this one is about to write.
+    bool IsContested(Writer writer, Bytes bytes) const {
+        return Holds(unflushed_[writer == Writer::Target ? 1 : 0], bytes);
     }
     void Flush(Writer writer) {
         std::vector<Bytes>& unflushed = unflushed_[static_cast<size_t>(writer)];
@@ -40,6 +40,11 @@ public:
     void Invalidate() { stale_.clear(); }
 
 private:
+    static bool Holds(const std::vector<Bytes>& all, Bytes bytes) {
+        return std::ranges::any_of(all,
+                                   [&](const Bytes& one) { return one.begin < bytes.end && bytes.begin < one.end; });
+    }
+
     std::array<std::vector<Bytes>, 2> unflushed_;
     std::vector<Bytes> stale_;
 };

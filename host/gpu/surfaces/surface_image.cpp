@@ -44,10 +44,14 @@ SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip
     memory_ = gpu.At(surface.address, EndOf(shape, mip, slice, lastSample)).data();
 
     const RenderCache::Bytes bytes = CachedBytes(mip);
-    if (use == Use::Drawn || use == Use::Stored)
-        gpu.renderCache.Note(use == Use::Drawn ? RenderCache::Writer::Target : RenderCache::Writer::Kernel, bytes);
-    else if (use == Use::Sampled || use == Use::Copied)
+    if (use == Use::Drawn || use == Use::Stored) {
+        const auto writer = use == Use::Drawn ? RenderCache::Writer::Target : RenderCache::Writer::Kernel;
+        if (gpu.renderCache.IsContested(writer, bytes))
+            throw Refusal{"writes what another cache still holds, at " + Hex(bytes.begin)};
+        gpu.renderCache.Note(writer, bytes);
+    } else if (use == Use::Sampled || use == Use::Copied) {
         CheckReadable(gpu, bytes, use == Use::Copied);
+    }
 
     if (!surface.auxiliary.address) return;
     if (mip > 0 && std::max(shape.width, shape.height) >> mip == 0)

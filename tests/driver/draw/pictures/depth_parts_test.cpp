@@ -176,4 +176,34 @@ TEST_P(DepthParts, HoldWhatWasDrawn) {
     }
 }
 
+// Stencil has memory of its own, which slices share: each is drawn to while the one before is read.
+TEST_P(DepthParts, ShowStencilWhileOthersAreDrawnTo) {
+    constexpr UINT kSide = 8, kSlices = 4;
+    const DepthKind& kind = kKinds[0];
+    Drawing drawing(device, kSide, kSide, {.format = DXGI_FORMAT_R32G32_FLOAT, .bind = kTarget});
+    drawing.SetShaders(kPassPosition, kShowBoth);
+    drawing.SetRectangle(-1, 1, 1, -1);
+    SetPixelConstants(std::vector<uint32_t>(4));
+    D3D10_DDI_DEPTH_STENCIL_DESC tests = host::kDefaultDepthStencil;
+    tests.DepthFunc = D3D10_DDI_COMPARISON_ALWAYS;
+    tests.StencilEnable = tests.FrontEnable = tests.BackEnable = TRUE;
+    tests.FrontFace.StencilPassOp = D3D10_DDI_STENCIL_OP_REPLACE;
+    const auto state = device.Create(tests);
+    const auto texture = device.Create(host::Texture{
+        .width = kSide, .height = kSide, .format = kind.texture, .bind = kDepth | kSampled, .slices = kSlices});
+    for (UINT slice = 1; slice <= kSlices; ++slice) {
+        const auto before = device.Create(
+            host::ShaderResourceView{.resource = texture, .format = kind.stencil, .first = slice - 1, .count = 1});
+        D3D10DDI_HDEPTHSTENCILVIEW drawn{};
+        if (slice < kSlices)
+            drawn = device.Create(
+                host::DepthStencilView{.resource = texture, .format = kind.target, .first = slice, .count = 1});
+        drawing.SetTarget(drawn);
+        device.PsSetShaderResources(1, 1, &before);
+        device.SetDepthStencilState(state, slice);
+        device.Draw(6, 0);
+    }
+    EXPECT_EQ(std::bit_cast<float>(drawing.Picture()[1]), kSlices - 1);
+}
+
 }  // namespace

@@ -193,4 +193,96 @@ TEST_P(ViewParts, TakeWhatIsWrittenThroughThem) {
     }
 }
 
+// Each slice is one more than the one before, which is read while it is written. Nothing is written at the end.
+TEST_P(ViewParts, AreReadWhileOthersAreWritten) {
+    constexpr UINT kSlices = 4;
+    const host::Texture kind{
+        .width = kSide, .height = kSide, .format = DXGI_FORMAT_R32_UINT, .bind = kTarget | kAccessed};
+    Drawing drawing(device, kSide, kSide, kind);
+    drawing.SetRectangle(-1, 1, 1, -1);
+    device.VsSetShader(device.Create(ShaderFromText(kPassPosition)));
+    device.PsSetShader(device.Create(ShaderFromText(R"(
+        ps_5_0
+        dcl_resource_texture2darray (uint,uint,uint,uint) t0
+        dcl_uav_typed_texture2darray (uint,uint,uint,uint) u1
+        dcl_input_ps_siv linear noperspective v0.xy, position
+        dcl_output o0.xyzw
+        ftou r0.xy, v0.xyxx
+        mov r0.zw, l(0, 0, 0, 0)
+        ld r1, r0, t0
+        mov o0, r1
+        iadd r1, r1, l(1, 1, 1, 1)
+        store_uav_typed u1.xyzw, r0.xyzz, r1.xxxx
+        ret
+    )")));
+    device.CsSetShader(device.Create(ShaderFromText(R"(
+        cs_5_0
+        dcl_resource_texture2darray (uint,uint,uint,uint) t0
+        dcl_uav_typed_texture2d (uint,uint,uint,uint) u0
+        dcl_uav_typed_texture2darray (uint,uint,uint,uint) u1
+        dcl_input vThreadID.xy
+        dcl_thread_group 4, 4, 1
+        mov r0.xy, vThreadID.xyxx
+        mov r0.zw, l(0, 0, 0, 0)
+        ld r1, r0, t0
+        store_uav_typed u0.xyzw, r0.xyyy, r1.xxxx
+        iadd r1, r1, l(1, 1, 1, 1)
+        store_uav_typed u1.xyzw, r0.xyzz, r1.xxxx
+        ret
+    )")));
+    for (const bool isDrawn : {false, true}) {
+        const std::vector<uint32_t> first(kSide * kSide, UpTo(1000));
+        host::Texture slices = kind;
+        slices.bind = kSampled | kAccessed;
+        slices.slices = kSlices;
+        const auto texture = device.Create(
+            slices, std::vector<D3D10_DDIARG_SUBRESOURCE_UP>(kSlices, {first.data(), 4 * kSide, 4 * kSide * kSide}));
+        const auto output = device.Create(host::UnorderedAccessView{drawing.target});
+        if (!isDrawn) device.CsSetUnorderedAccessViews(0, 1, &output, nullptr);
+        for (UINT slice = 1; slice <= kSlices; ++slice) {
+            D3D11DDI_HUNORDEREDACCESSVIEW written{};
+            if (slice < kSlices)
+                written = device.Create(host::UnorderedAccessView{.resource = texture, .first = slice, .count = 1});
+            const auto read =
+                device.Create(host::ShaderResourceView{.resource = texture, .first = slice - 1, .count = 1});
+            if (isDrawn) {
+                device.SetRenderTargets(&drawing.view, 1, 7, {}, &written, nullptr, 1, 1, 1, 1);
+                device.PsSetShaderResources(0, 1, &read);
+                device.Draw(6, 0);
+            } else {
+                device.CsSetUnorderedAccessViews(1, 1, &written, nullptr);
+                device.CsSetShaderResources(0, 1, &read);
+                device.Dispatch(kSide / 4, kSide / 4, 1);
+            }
+        }
+        EXPECT_EQ(drawing.Picture(), Pixels(kSide * kSide, first[0] + kSlices - 1)) << isDrawn;
+        device.CsSetUnorderedAccessViews(0, 1, nullptr, nullptr);
+    }
+}
+
+TEST_P(ViewParts, KeepWhatShadersHaveWrittenWhenTheyBecomeTargets) {
+    const host::Texture kind{.width = 2, .height = 1, .format = DXGI_FORMAT_R32_UINT, .bind = kTarget | kAccessed};
+    Drawing drawing(device, 2, 1, kind);
+    drawing.SetShaders(kPassPosition, R"(
+        ps_5_0
+        dcl_uav_typed_texture2d (uint,uint,uint,uint) u1
+        dcl_input_ps_siv linear noperspective v0.xy, position
+        dcl_output o0.xyzw
+        ftou r0.xy, v0.xyxx
+        store_uav_typed u1.xyzw, r0.xyyy, l(5, 5, 5, 5)
+        mov o0, l(7, 7, 7, 7)
+        ret
+    )");
+    const auto texture = device.Create(kind);
+    const auto written = device.Create(host::UnorderedAccessView{texture});
+    const auto target = device.Create(host::RenderTargetView{texture});
+    drawing.SetRectangle(-1, 1, 1, -1);
+    device.SetRenderTargets(&drawing.view, 1, 7, {}, &written, nullptr, 1, 1, 1, 1);
+    device.Draw(6, 0);
+    device.SetRenderTargets(&target, 1, 7, {}, nullptr, nullptr, 0, 0, 1, 1);
+    drawing.SetRectangle(-1, 1, 0, -1);
+    device.Draw(6, 0);
+    EXPECT_EQ(ReadPicture(device, texture, kind), (Pixels{7, 5}));
+}
+
 }  // namespace
