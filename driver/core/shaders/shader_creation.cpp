@@ -13,6 +13,8 @@
 #include "driver/core/shaders/stream_output_state.h"
 #include "kernel_driver/adapter_fields.h"
 
+#include <algorithm>
+
 namespace CORE {
 namespace {
 
@@ -32,9 +34,10 @@ bool BeginsInHaste(const Device& device, Stage stage) {
     return stage == Stage::Pixel && !device.tool && device.compiler->scheduler;
 }
 
+// In front of all others come only better programs for what is drawn, and what a profile wants there.
 uint32_t PriorityOf(const Device& device, const ShaderObject& shader) {
-    return device.info.Has(adapter_info::kCompilesInKnownOrder) ? ShaderValues::CompilePriorityOf(shader.codeHash)
-                                                                : device.compiler->priorities.Next();
+    if (device.info.Has(adapter_info::kCompilesInKnownOrder)) return ShaderValues::CompilePriorityOf(shader.codeHash);
+    return std::min(device.compiler->priorities.Next(), WorkQueue::kFront - 1);
 }
 
 // False when this thread made the program, whatever became of it.

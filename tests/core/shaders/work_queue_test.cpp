@@ -1,9 +1,12 @@
 // Which job a free thread gets.
 #include "tests/core/core_test.h"
+#include "tests/shaders.h"
 
-#include "driver/core/shaders/compiler/compile_job.h"
-#include "driver/core/shaders/compiler/compile_priorities.h"
-#include "driver/core/shaders/compiler/work_queue.h"
+#include "driver/core/shaders/compiler/shader_compiler.h"
+#include "driver/core/shaders/shader_object.h"
+
+#include <algorithm>
+#include <thread>
 
 using testing::ElementsAre;
 
@@ -45,6 +48,26 @@ TEST(SUITE(CompilePriorities), EarlierBatchesComeLast) {
     EXPECT_EQ(priorities.Next(), kFirst - 3);
     priorities.Roll();
     EXPECT_EQ((three(), three(), three()).back(), kFirst - 8);
+}
+
+class SUITE(CompileOrder) : public CoreTest {};
+
+TEST_F(SUITE(CompileOrder), IsThatOfTheCreations) {
+    for (const WorkQueue::Order order : {WorkQueue::Order::ByPriority, WorkQueue::Order::TwoClasses}) {
+        core.compiler->scheduler.emplace(core, 1, order);
+        TheCompiler().Hold();
+        std::array<const ShaderVariant*, 4> programs;
+        for (ShaderVariant const*& program : programs) {
+            program = ShaderFrom(device.Create(ShaderFromText(kShaderOfStage[4])))->program.get();
+            while (TheCompiler().Held() == 0) std::this_thread::yield();
+        }
+        TheCompiler().FailNext(2);
+        TheCompiler().Continue();
+        while (std::ranges::any_of(programs, &CompileJob::IsPending)) std::this_thread::yield();
+        std::array<bool, 4> areDone;
+        std::ranges::transform(programs, areDone.begin(), &CompileJob::IsDone);
+        EXPECT_THAT(areDone, ElementsAre(false, false, true, true));
+    }
 }
 
 }  // namespace
