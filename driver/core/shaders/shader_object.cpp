@@ -11,6 +11,7 @@
 #include "driver/core/shaders/stages/known_bindings.h"
 #include "driver/core/shaders/stream_output_state.h"
 #include "driver/core/shaders/widths.h"
+#include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
 
@@ -33,7 +34,8 @@ bool CanVary(const ShaderObject& shader, const CompiledProgram& program) {
     if (stage == Stage::Compute) return static_cast<const CompiledComputeProgram&>(program).wantsVariant;
     if (stage != Stage::Pixel) return false;
     const auto& pixel = static_cast<const CompiledPixelProgram&>(program);
-    return pixel.dependsOnRasterizer || (kFamily == Family::Kin9 && pixel.writtenTargets && !pixel.discards);
+    const bool fitsBlending = kFamily == Family::Kin9 && shader.device.info.Has(adapter_info::kReducesBlending);
+    return pixel.dependsOnRasterizer || (fitsBlending && pixel.writtenTargets && !pixel.discards);
 }
 
 }  // namespace

@@ -71,6 +71,7 @@ TEST_F(SUITE(Variants), APixelShaderMadeInHasteIsReplacedOnceItIsUsed) {
     ExpectPlaced(*second);
     EXPECT_FALSE(second->compiled->pushed.empty());
     EXPECT_EQ(WaitForProgram(core, shader), second);
+    EXPECT_FALSE(shader.source) << "no other program will be made of it";
 }
 
 TEST_F(SUITE(Variants), AreCompiledAsTheApplicationSaidThoughTheirShaderGoes) {
