@@ -72,6 +72,8 @@ private:
     ShaderObject& shader_;
     const Role role_;
     const OwnedOptions options_;
+    // Full as well where the compiler has refused less.
+    CompileOptions::Effort effort_ = Options().effort;
     std::shared_ptr<const ShaderSourceCopy> source_;  // until it is compiled
     std::optional<ShaderCache::Key> key_;             // nothing: the program isn't kept in the cache
     bool isRefused_ = false;                          // it can't have a program

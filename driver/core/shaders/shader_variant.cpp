@@ -47,7 +47,7 @@ ShaderVariant::~ShaderVariant() {
 }
 
 bool ShaderVariant::IsThorough() const {
-    if (Options().effort == CompileOptions::Effort::Full || shader_.stage != Stage::Pixel) return true;
+    if (effort_ == CompileOptions::Effort::Full || shader_.stage != Stage::Pixel) return true;
     return static_cast<const CompiledPixelProgram&>(*compiled_).keepsEffort;
 }
 
@@ -109,7 +109,13 @@ HRESULT ShaderVariant::CompileSource(Device& device) {
         options.debugInfo = shader_.debugInfo.data();
     }
     const CompiledProgram* made = nullptr;
-    const HRESULT hr = CallLibrary(compile, compiler.context, &source, &options, &made);
+    const auto make = [&] {
+        options.effort = effort_;
+        return CallLibrary(compile, compiler.context, &source, &options, &made);
+    };
+    HRESULT hr = make();
+    if (hr == E_FAIL && std::exchange(effort_, CompileOptions::Effort::Full) != CompileOptions::Effort::Full)
+        hr = make();
     compiled_ = {made, {compiler.functions.*CompileTraitsOf(shader_.stage).release}};
     isRefused_ = hr == E_FAIL;
     return Succeeded(hr) ? S_OK : E_OUTOFMEMORY;  // as applications know it of either

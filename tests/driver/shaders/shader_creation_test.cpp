@@ -101,8 +101,11 @@ TEST_P(Shaders, AFailedCompileIsReportedOnce) {
     EXPECT_FALSE(device.Create(ShaderFromText(kShaderOfStage[1])).pDrvPrivate);
     EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
 
-    // or else by the first who needs the program.
+    // or else by the first who needs the program. Pixel shaders are compiled in haste first, and then once more.
     TheCompiler().FailNext(1);
+    EXPECT_NE(CommentOn(device, device.Create(PixelShader(3))), "");
+    EXPECT_THAT(device.TakeErrors(), IsEmpty());
+    TheCompiler().FailNext(2);
     const auto refused = device.Create(PixelShader(1));
     EXPECT_TRUE(refused.pDrvPrivate);
     EXPECT_EQ(CommentOn(device, refused), "");
