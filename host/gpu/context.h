@@ -86,6 +86,7 @@ struct GpuContext {
     bool onCompute = false;                             // the selected pipeline
     uint64_t depthCount = 0;                            // pixels that passed the depth test
     RenderCache renderCache;
+    std::vector<uint64_t> valuesOnTheirWay;  // addresses: the pipeline writes there behind its work
 
     uint64_t generalState = 0, surfaceState = 0, dynamicState = 0, instructions = 0;
 

@@ -89,11 +89,16 @@ void FlushWriteCaches(Device& device, GpuAllocation& memory) {
 
 namespace {
 
+// Commands that read a value wait for it with a stall or a full flush. What was done before it doesn't count.
+constexpr uint32_t kWaitsForValues = StallDone | DepthFlushDone;
+
 // Behind compute work, some adapters need a stall of its own.
-void StoreBehindWork(Device& device, uint32_t flags, GpuAllocation& target, uint32_t offset, uint64_t value = 0) {
+[[gnu::noinline]] void StoreBehindWork(Device& device, uint32_t flags, GpuAllocation& target, uint32_t offset,
+                                       uint64_t value = 0) {
     if (device.commands.pipeline == Pipeline::Gpgpu && device.info.Has(adapter_info::kStallsComputeForValues))
         device.commands.stream.Write(PipeControl{CsStall});
     EmitPostSyncWrite(device, flags, target, offset, value);
+    device.commands.doneBarriers &= ~kWaitsForValues;
 }
 
 uint32_t StallToMeasure(const Device& device) {

@@ -3,6 +3,7 @@
 #include "host/gpu/context.h"
 #include "host/placement/address_space.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace host {
@@ -34,6 +35,13 @@ void CheckAddressSpace(CommandDwords command, uint32_t dword, int bit, MemoryUsa
                   dword};
 }
 
+// Commands are ahead of the pipeline until they wait for it.
+uint32_t LoadBehindWork(const GpuContext& gpu, uint64_t address, uint32_t dword) {
+    if (std::ranges::count(gpu.valuesOnTheirWay, address & ~uint64_t{7}))
+        throw Refusal{"reads a value that the pipeline may have yet to write, since no CS stall came after it", dword};
+    return gpu.Load<uint32_t>(address, dword);
+}
+
 }  // namespace
 
 void StoreData(GpuContext& gpu, CommandDwords command) {
@@ -49,7 +57,7 @@ void StoreData(GpuContext& gpu, CommandDwords command) {
 
 void CopyMemory(GpuContext& gpu, CommandDwords command) {
     for (const int bit : {21, 22}) CheckAddressSpace(command, 0, bit, MemoryUsage::MemoryCopy);
-    gpu.Store(AddressIn(command, 1, 2), gpu.Load<uint32_t>(AddressIn(command, 3, 2), 3), 1);
+    gpu.Store(AddressIn(command, 1, 2), LoadBehindWork(gpu, AddressIn(command, 3, 2), 3), 1);
 }
 
 void LoadRegisterImmediate(GpuContext& gpu, CommandDwords command) {
@@ -58,7 +66,7 @@ void LoadRegisterImmediate(GpuContext& gpu, CommandDwords command) {
 
 void LoadRegister(GpuContext& gpu, CommandDwords command) {
     CheckAddressSpace(command, 0, 22, MemoryUsage::RegisterLoad);
-    WriteRegister(gpu, command[1], gpu.Load<uint32_t>(AddressIn(command, 2, 2), 2), 1);
+    WriteRegister(gpu, command[1], LoadBehindWork(gpu, AddressIn(command, 2, 2), 2), 1);
 }
 
 void StoreRegister(GpuContext& gpu, CommandDwords command) {
@@ -98,10 +106,11 @@ void ControlPipe(GpuContext& gpu, CommandDwords command) {
     const uint32_t flags = command[1];
     const uint32_t write = Bits(flags, 15, 14);
     constexpr uint32_t kRenderTargetFlush = 0x1000, kDepthCacheFlush = 0x1, kDataFlush = 0x20,
-                       kTextureInvalidate = 0x400;
+                       kTextureInvalidate = 0x400, kCsStall = 0x100000;
     if (flags & (kRenderTargetFlush | kDepthCacheFlush)) gpu.renderCache.Flush(RenderCache::Writer::Target);
     if (flags & kDataFlush) gpu.renderCache.Flush(RenderCache::Writer::Kernel);
     if (flags & kTextureInvalidate) gpu.renderCache.Invalidate();
+    if (flags & kCsStall) gpu.valuesOnTheirWay.clear();
     if (write == kWriteNothing) {
         // The address type of no write: Kin11 gives the bit another meaning.
         const bool needsMark = Bits(flags, 20, 20) || Bits(flags, 2, 2), marked = Bits(flags, 24, 24);
@@ -117,6 +126,7 @@ void ControlPipe(GpuContext& gpu, CommandDwords command) {
                            : write == kWriteDepthCount ? gpu.depthCount
                                                        : gpu.clock;
     gpu.Store(address, value, 2);
+    if (!(flags & kCsStall)) gpu.valuesOnTheirWay.push_back(address);
 }
 
 }  // namespace host

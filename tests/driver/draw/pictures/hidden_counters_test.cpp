@@ -120,4 +120,20 @@ TEST_P(HiddenCounters, SayHowMuchThereIs) {
     }
 }
 
+// Without any work between them.
+TEST_P(HiddenCounters, AreReadAsTheyHaveJustBeenSet) {
+    constexpr std::array<UINT, 3> kCounts = {7, 8, 9};
+    const auto counted = device.Create(host::Buffer{.size = 16});
+    for (UINT i = 0; i < kCounts.size(); ++i) {
+        const auto list = device.Create(host::Buffer{
+            .size = 64, .bind = kAccessed, .misc = D3D11_DDI_RESOURCE_MISC_BUFFER_STRUCTURED, .stride = 4});
+        const auto view =
+            device.Create(host::UnorderedAccessView{.resource = list, .flags = D3D11_DDI_BUFFER_UAV_FLAG_COUNTER});
+        device.CsSetUnorderedAccessViews(0, 1, &view, &kCounts[i]);
+        device.CopyStructureCount(counted, 4 * i, view);
+    }
+    device.Finish();
+    EXPECT_THAT(device.Contents(counted), testing::ElementsAre(7, 8, 9, 0));
+}
+
 }  // namespace
