@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cstring>
 
 namespace CORE {
@@ -111,19 +110,19 @@ bool KeepsSamples(const BltSide& to, const BltSide& from, UINT flags, DXGI_DDI_M
 HRESULT DrawBlt(Device& device, const BltSide& to, const BltSide& from, UINT flags, DXGI_DDI_MODE_ROTATION rotation) {
     const bool isFiltered = flags & kBltStretch;
     const uint32_t samples = from.resource.desc.sampleCount;
-    const BuiltinKernel* kernel = &kReduceTexelsKernel;
+    ResolveProgram program{&kReduceTexelsKernel, &kInterpolatingPass};
     SlicePart source = from.part;
     if (samples > 1 && isFiltered) {
         if (const HRESULT hr = ResolveToShow(device, from.resource, from.part.subresource); Failed(hr)) return hr;
         source = ShownPart(from.resource, from.part.subresource);
     } else if (samples > 1) {
-        kernel = &kResolveKernels[std::bit_width(samples) - 2];
+        program = ResolveProgramFor(from.resource);
     }
 
     PassSurface surfaces[] = {PictureOf(device, to.resource, to.part, true), PictureOf(device, from.resource, source)};
     MatchFormats(device, surfaces[0], surfaces[1]);
-    InternalPass pass(device, {.kernel = *kernel,
-                               .commands = kInterpolatingPass,
+    InternalPass pass(device, {.kernel = *program.kernel,
+                               .commands = *program.commands,
                                .width = surfaces[0].state.Get<surface::kWidth>(),
                                .height = surfaces[0].state.Get<surface::kHeight>(),
                                .samples = to.resource.desc.sampleCount,

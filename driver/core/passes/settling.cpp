@@ -70,13 +70,15 @@ Replacement::~Replacement() {
 
 // Blocks that are cleared hide what is written beneath. Compressed ones would take it for something else, and can't be
 // forgotten yet: the next batch may be refused, and with it the texels that come instead. Nor is a copy's target
-// forgotten if the copy had to wait: it waits again when the batch with its texels is refused, and no other.
+// forgotten if the copy had to wait: it waits again when the batch with its texels is refused, and no other. What tells
+// several samples apart comes with them, and has to stay.
 HRESULT Replacement::Begin() {
     WaitingClear* const clear = resource_.waitingClear.get();
     const bool isReplaced = !device_.predicationEnabled && !IsCopied(resource_) && (!clear || !clear->busy);
     if (!isReplaced) return SettleMemory(device_, resource_);
     if (clear) holdsClear_ = clear->busy = true;
-    if (resource_.auxRecord && resource_.auxRecord->blocks->anyCompressed) return SettleBlocks(device_, resource_);
+    if (IsBehind(resource_) && (resource_.auxRecord->blocks->anyCompressed || resource_.desc.sampleCount > 1))
+        return SettleBlocks(device_, resource_);
     return resource_.depth ? SettleDepthBlocks(device_, resource_) : S_OK;
 }
 

@@ -12,6 +12,20 @@ bool HasSeparateStencil(const Resource& resource) {
     return resource.depth && resource.depth->stencil;
 }
 
+// Which samples of a colour are equal, and not written apart, only the auxiliary surface says. It has all slices, so the
+// surface state has to name one.
+void ShowSamples(const Resource& resource, uint32_t slice, PassSurface& surface) {
+    SurfaceState& state = surface.state;
+    state.Set<surface::kSampleCode>(SampleCode(resource.desc.sampleCount));
+    if (!resource.auxRecord) return;
+    state.TakeAuxiliaryFrom(resource.surfaceState);
+    state.Set<surface::kArray>(slice > 0);
+    state.Set<surface::kFirstSlice>(slice);
+    state.Set<surface::kXOffset>(0);
+    state.Set<surface::kYOffset>(0);
+    surface.offset = 0;
+}
+
 }  // namespace
 
 uint32_t PlaneCountOf(const Resource& resource, const GpuAllocation* copy) {
@@ -65,7 +79,7 @@ PassSurface SurfaceOf(Device& device, Resource& resource, const SlicePart& part,
     state.Set<surface::kHeight>(place.rows);
     state.Set<surface::kXOffset>(place.firstBytes / format.bytes);
     state.Set<surface::kYOffset>(place.firstRow);
-    state.Set<surface::kSampleCode>(SampleCode(memory.layout->request.sampleCount));
+    if (memory.layout->request.sampleCount > 1) ShowSamples(resource, index.slice, surface);
     return surface;
 }
 

@@ -42,8 +42,8 @@ struct TexelFormat {
 // Keeps every bit. Elements of 12 bytes are three texels.
 TexelFormat RawTexelsOf(uint32_t elementBytes);
 
-// The surface lies in the resource's own memory and names no auxiliary surface: the resource has to be settled. Its
-// state says how many texels wide and high it is.
+// The surface lies in the resource's own memory, which has to be settled: only several samples are read and written
+// with their auxiliary surface. Its state says how many texels wide and high it is.
 PassSurface SurfaceOf(Device& device, Resource& resource, const SlicePart& part, TexelFormat format, bool isWritten);
 
 // Rows of texels in linear memory.

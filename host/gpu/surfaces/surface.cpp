@@ -23,7 +23,7 @@ void ReadControl(const GpuContext& gpu, const SurfaceState& state, Surface& surf
         .address = AddressIn(state, 10, 12),
         .rowPitch = (Bits(state[6], gpu.family == Family::Kin9 ? 11 : 12, 3) + 1) * kPitchUnit,
         .sliceRows = Bits(state[6], 30, 16) * 4,
-        .compresses = mode == kColorCompression,
+        .compresses = mode == kColorCompression || surface.shape.sampleCount > 1,
         .isDepth = mode == kHierarchicalDepth,
     };
     gpu.At(surface.auxiliary.address, 1);

@@ -35,7 +35,7 @@ struct Surface {
         uint64_t address = 0;
         uint32_t rowPitch = 0;
         uint32_t sliceRows = 0;
-        bool compresses = false;  // what is written
+        bool compresses = false;  // what is written; of several samples, it says which are equal
         bool isDepth = false;
     };
     Auxiliary auxiliary;

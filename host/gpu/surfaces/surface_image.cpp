@@ -121,6 +121,7 @@ Texel SurfaceImage::ReadAs(BlockState state, uint32_t x, uint32_t y, uint32_t sa
         if (!canReadClears_) throw Refusal{"samples blocks that are only cleared"};
         return clearTexel_;
     }
+    if (state == BlockState::Plain && surface_.auxiliary.compresses) sample = 0;
     Texel texel{};
     auto* const bytes = reinterpret_cast<std::byte*>(texel.data());
     const uint32_t size = surface_.shape.elementBytes;
@@ -147,7 +148,8 @@ std::byte* SurfaceImage::StateOf(uint32_t x, uint32_t y) const {
     return auxiliaryMemory_ + auxiliary_->Row(y / kBlockHeight).At(x / kBlockWidth);
 }
 
-// Writes the texels of a block anew when it has another state. It stands for the same ones afterwards.
+// Writes the texels of a block anew when it has another state. It stands for the same ones afterwards. The first sample
+// comes last, since all may be like it.
 void SurfaceImage::Turn(uint32_t x, uint32_t y, BlockState wanted) {
     std::byte* const state = StateOf(x, y);
     const auto before = static_cast<BlockState>(*state);
@@ -155,7 +157,7 @@ void SurfaceImage::Turn(uint32_t x, uint32_t y, BlockState wanted) {
     const uint32_t left = x / kBlockWidth * kBlockWidth, top = y / kBlockHeight * kBlockHeight;
     const uint32_t right = std::min<uint32_t>(left + kBlockWidth, extent_.right);
     const uint32_t bottom = std::min<uint32_t>(top + kBlockHeight, extent_.bottom);
-    for (uint32_t sample = 0; sample < surface_.shape.sampleCount; ++sample)
+    for (uint32_t sample = surface_.shape.sampleCount; sample-- > 0;)
         for (uint32_t row = top; row < bottom; ++row)
             for (uint32_t column = left; column < right; ++column)
                 WriteAs(wanted, column, row, sample, ReadAs(before, column, row, sample));
@@ -185,9 +187,11 @@ void SurfaceImage::Clear(const PixelRectangle& area) {
 }
 
 void SurfaceImage::Resolve(const PixelRectangle& area, bool partial) {
+    const bool hasSamples = surface_.shape.sampleCount > 1 && surface_.auxiliary.compresses;
     ForEachBlock(area, [&](const PixelRectangle& part) {
-        const bool isCompressed = static_cast<BlockState>(*StateOf(part.left, part.top)) == BlockState::Compressed;
-        if (!partial || !isCompressed) Turn(part.left, part.top, BlockState::Plain);
+        const auto state = static_cast<BlockState>(*StateOf(part.left, part.top));
+        if (state == BlockState::Cleared || !(partial || hasSamples))
+            Turn(part.left, part.top, hasSamples ? BlockState::Compressed : BlockState::Plain);
     });
 }
 

@@ -3,7 +3,7 @@
 // An auxiliary surface has a byte for each block of 8 x 4 texels. It hides what nobody may rely on: memory below a
 // cleared block keeps its old contents, and that of a compressed one is scrambled. Whoever reads the memory without the
 // auxiliary surface, as the CPU does, sees what a missing resolve leaves behind. Hierarchical depth is the same for
-// depth.
+// depth. Several samples of a colour can never be read without: a resolve only writes what was cleared.
 #pragma once
 
 #include "host/gpu/surfaces/surface.h"
@@ -13,7 +13,7 @@
 namespace host {
 
 enum class BlockState : uint8_t {
-    Plain = 0,       // the texels, as they lie in memory
+    Plain = 0,       // the texels, as they lie in memory; of several samples of a colour, all are like the first
     Cleared = 1,     // the clear colour
     Compressed = 2,  // the texels, scrambled
 };

@@ -113,20 +113,25 @@ TEST_P(Pictures, DepthAndStencil) {
               }));
 }
 
-// An edge through pixels covers those of their samples that lie on its side.
+// An edge through pixels covers those of their samples that lie on its side, and copies keep it.
 TEST_P(Pictures, Multisampling) {
-    const auto samples =
-        device.Create(host::Texture{.width = kSize, .height = kSize, .bind = kTarget | kSampled, .samples = 4});
+    host::Texture kind{.width = kSize, .height = kSize, .bind = kTarget | kSampled, .samples = 4};
+    const auto samples = device.Create(kind);
+    kind.slices = 3;
+    const auto copies = device.Create(kind);
+    const auto cleared = device.Create(host::RenderTargetView{.resource = copies, .first = 1, .count = 1});
+    device.ClearRenderTargetView(cleared, kGreen.data());
     const auto target = device.Create(host::RenderTargetView{samples});
     device.SetRenderTargets(&target, 1, 7, {}, nullptr, nullptr, 0, 0, 0, 0);
     device.ClearRenderTargetView(target, kRed.data());
     drawing.SetShaders(kPassPosition, kWhitePixels);
     drawing.SetRectangle(-1, 1, -1 + 3.25f / 8, -1);  // a quarter into the fourth column
     device.Draw(6, 0);
+    device.ResourceCopyRegion(copies, 1, 0, 0, 0, samples, 0, nullptr, 0);
+    device.ResourceCopyRegion(copies, 2, 0, 0, 0, copies, 1, nullptr, 0);
+    device.ResourceCopyRegion(copies, 2, 0, 0, 0, copies, 2, nullptr, 0);  // changes nothing
 
     drawing.SetTarget({});
-    const auto view = device.Create(host::ShaderResourceView{samples});
-    device.PsSetShaderResources(0, 1, &view);
     drawing.SetShaders(kPassPosition, R"(
         ps_5_0
         dcl_resource_texture2dms (float,float,float,float) t0
@@ -146,10 +151,18 @@ TEST_P(Pictures, Multisampling) {
         ret
     )");
     drawing.SetRectangle(-1, 1, 1, -1);
-    device.Draw(6, 0);
-    EXPECT_EQ(drawing.Picture(), Paint([](UINT x, UINT) {
-                  return x < 3 ? kWhiteTexel : x == 3 ? 0xFF4040FF : kRedTexel;
-              }));
+    const host::ShaderResourceView views[] = {{.resource = samples},
+                                              {.resource = copies, .first = 1, .count = 1},
+                                              {.resource = copies, .first = 2, .count = 1}};
+    for (const host::ShaderResourceView& each : views) {
+        const auto view = device.Create(each);
+        device.PsSetShaderResources(0, 1, &view);
+        device.Draw(6, 0);
+        EXPECT_EQ(drawing.Picture(), Paint([](UINT x, UINT) {
+                      return x < 3 ? kWhiteTexel : x == 3 ? 0xFF4040FF : kRedTexel;
+                  }));
+    }
+    EXPECT_THAT(device.TakeErrors(), testing::IsEmpty());
 }
 
 // Each instance has its column and takes its colour from a buffer of its own.

@@ -80,17 +80,19 @@ TEST_P(Blits, MoveEachPlane) {
 
 TEST_P(Blits, ResolveSamplesOnTheWay) {
     const auto source = device.Create(host::Texture{.width = 4, .height = 4, .bind = kTarget, .samples = 4});
-    const auto target = device.Create(host::Texture{.width = 8, .height = 8, .bind = kTarget});
     device.ClearRenderTargetView(device.Create(host::RenderTargetView{source}), kGreen.data());
-    EXPECT_EQ(device.dxgi.Blt({.hDstResource = target,
-                               .DstRight = 8,
-                               .DstBottom = 8,
-                               .hSrcResource = source,
-                               .Flags = kBltStretch | kBltPresent,
-                               .Rotate = DXGI_DDI_MODE_ROTATION_IDENTITY}),
-              S_OK);
-    device.Finish();
-    EXPECT_THAT(device.Contents(target), Each(kGreenTexel));
+    for (const auto& [size, flags] : {std::pair{8u, kBltStretch | kBltPresent}, {4u, kBltPresent}}) {
+        const auto target = device.Create(host::Texture{.width = size, .height = size, .bind = kTarget});
+        EXPECT_EQ(device.dxgi.Blt({.hDstResource = target,
+                                   .DstRight = size,
+                                   .DstBottom = size,
+                                   .hSrcResource = source,
+                                   .Flags = flags,
+                                   .Rotate = DXGI_DDI_MODE_ROTATION_IDENTITY}),
+                  S_OK);
+        device.Finish();
+        EXPECT_THAT(device.Contents(target), Each(kGreenTexel)) << size;
+    }
 }
 
 }  // namespace

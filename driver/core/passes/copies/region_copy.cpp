@@ -46,6 +46,15 @@ HRESULT Report(Device& device, HRESULT hr) {
     return hr;
 }
 
+// The only copy within a subresource of several samples, which have no other place to go.
+bool StaysInPlace(const Device&, const Copy& copy) {
+    const auto& [to, from, extent] = copy;
+    return to.x == from.x && to.y == from.y && to.z == from.z;
+}
+HRESULT LeaveInPlace(Device&, const Copy&) {
+    return S_OK;
+}
+
 bool IsInBuffers(const Device&, const Copy& copy) {
     return copy.IsInBuffers();
 }
@@ -159,6 +168,7 @@ struct Route {
     HRESULT (*run)(Device&, const Copy&);
 };
 constexpr Route kOntoItself[] = {
+    {StaysInPlace, LeaveInPlace},
     {IsInBuffers, CopyThroughBuffer},
     {IsInFewRows, CopyThroughRows},
     {Always, CopyThroughTemporary},

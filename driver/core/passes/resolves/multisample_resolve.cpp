@@ -23,15 +23,6 @@ constexpr PassCommands kOntoClear{{
 enum class Way : uint8_t { Plain, Compressed, OntoClear };
 constexpr const PassCommands* kCommandsOf[] = {&kInterpolatingPass, &kCompressed, &kOntoClear};
 
-// With its auxiliary surface, so that what is only cleared need not be written first.
-PassSurface SamplesOf(const Device& device, Resource& resource, uint32_t subresource, SurfaceFormat format) {
-    PassSurface surface{resource.surfaceState, &resource.AllocationOf(subresource), &resource};
-    SetSurfaceFormat(device, surface.state, format);
-    surface.state.Set<surface::kFirstSlice>(IndexInMemory(resource, subresource).slice);
-    surface.state.Set<surface::kDepth>(1);
-    return surface;
-}
-
 bool CanResolve(const Resource& to, uint32_t toSubresource, const Resource& from, uint32_t fromSubresource,
                 const FormatInfo& format) {
     return toSubresource < to.desc.SubresourceCount() && fromSubresource < from.desc.SubresourceCount() &&
@@ -40,18 +31,18 @@ bool CanResolve(const Resource& to, uint32_t toSubresource, const Resource& from
            format.elementBytes == from.desc.Format().elementBytes;
 }
 
-// The target has the size of the source.
+// The target has the size of the source, where what is only cleared need not be written first.
 HRESULT DrawResolve(Device& device, const PassSurface& target, Resource& from, uint32_t subresource,
-                    SurfaceFormat format, bool isPrimary, bool ontoClear = false) {
-    PassSurface surfaces[] = {target, SamplesOf(device, from, subresource, format)};
+                    const TexelFormat& texels, bool isPrimary, bool ontoClear = false) {
+    PassSurface surfaces[] = {target, SurfaceOf(device, from, {subresource}, texels, false)};
     if (const HRESULT hr = SettleForSurface(device, from, surfaces[1].state); Failed(hr)) return hr;
     const uint32_t mip = target.state.Get<surface::kLevel>();
     const uint32_t width = std::max(target.state.Get<surface::kWidth>() >> mip, 1u);
     const uint32_t height = std::max(target.state.Get<surface::kHeight>() >> mip, 1u);
-    const auto way = static_cast<size_t>(ontoClear ? Way::OntoClear : from.auxRecord ? Way::Compressed : Way::Plain);
-    InternalPass pass(device, {.kernel = kResolveKernels[4 * way + std::bit_width(from.desc.sampleCount) - 2],
+    const ResolveProgram program = ResolveProgramFor(from, ontoClear);
+    InternalPass pass(device, {.kernel = *program.kernel,
                                .lanes = Simd::k32,
-                               .commands = *kCommandsOf[way],
+                               .commands = *program.commands,
                                .width = width,
                                .height = height,
                                .isPrimary = isPrimary});
@@ -90,6 +81,11 @@ std::optional<PassSurface> ForwardClear(Device& device, Resource& to, uint32_t s
 
 }  // namespace
 
+ResolveProgram ResolveProgramFor(const Resource& from, bool ontoClear) {
+    const auto way = static_cast<size_t>(ontoClear ? Way::OntoClear : from.auxRecord ? Way::Compressed : Way::Plain);
+    return {&kResolveKernels[4 * way + std::bit_width(from.desc.sampleCount) - 2], kCommandsOf[way]};
+}
+
 void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resource& from, uint32_t fromSubresource,
                     uint32_t format) {
     const FormatInfo& info = FormatOf(format);
@@ -104,7 +100,7 @@ void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resour
         if (Failed(SettleMemory(device, to))) return;
         target = SurfaceOf(device, to, {.subresource = toSubresource}, texels, true);
     }
-    DrawResolve(device, *target, from, fromSubresource, texels.format, to.desc.isPrimary, ontoClear);
+    DrawResolve(device, *target, from, fromSubresource, texels, to.desc.isPrimary, ontoClear);
 }
 
 HRESULT ResolveToShow(Device& device, Resource& resource, uint32_t subresource) {
@@ -116,7 +112,7 @@ HRESULT ResolveToShow(Device& device, Resource& resource, uint32_t subresource) 
     const ResourceDesc& desc = resource.desc;
     const TexelFormat texels{SurfaceFormatOf(desc.format, desc.IsDepthStencil()), desc.Format().elementBytes};
     const PassSurface target = SurfaceOf(device, resource, {.copy = resource.resolveSurface.get()}, texels, true);
-    return DrawResolve(device, target, resource, subresource, texels.format, desc.isPrimary);
+    return DrawResolve(device, target, resource, subresource, texels, desc.isPrimary);
 }
 
 void DDI_CALL ResourceResolveSubresource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, UINT dstSub,

@@ -25,9 +25,10 @@ protected:
 
 TEST_F(SUITE(MultisampledCopies), MoveEverySample) {
     constexpr UINT kWidth = 20, kHeight = 10;
+    constexpr UINT kAllInMemory = kTarget | D3D11_DDI_BIND_VIDEO_ENCODER;  // there is no auxiliary surface
     for (const UINT samples : {2, 4, 8, 16}) {
-        for (const auto& [format, bind] : {std::pair{DXGI_FORMAT_R8G8B8A8_UNORM, kTarget},
-                                           {DXGI_FORMAT_R32G32B32A32_FLOAT, kTarget},
+        for (const auto& [format, bind] : {std::pair{DXGI_FORMAT_R8G8B8A8_UNORM, kAllInMemory},
+                                           {DXGI_FORMAT_R32G32B32A32_FLOAT, kAllInMemory},
                                            {DXGI_FORMAT_R24G8_TYPELESS, kDepth}}) {
             SCOPED_TRACE(testing::Message() << samples << " samples of format " << format);
             const host::Texture texture{

@@ -11,6 +11,7 @@ namespace {
 class SUITE(Resolves) : public CoreTest {
 protected:
     static constexpr uint32_t kWidth = 21, kHeight = 10;
+    static constexpr UINT kAllInMemory = kTarget | D3D11_DDI_BIND_VIDEO_ENCODER;  // there is no auxiliary surface
 
     static float ValueOf(uint32_t sample, uint32_t texel) { return static_cast<float>(texel * sample + sample); }
 
@@ -39,7 +40,7 @@ TEST_F(SUITE(Resolves), WriteTheMeanOfAllSamples) {
         const auto source = device.Create(host::Texture{.width = kWidth,
                                                         .height = kHeight,
                                                         .format = DXGI_FORMAT_R32_FLOAT,
-                                                        .bind = kTarget | kSampled,
+                                                        .bind = kAllInMemory,
                                                         .samples = samples});
         FillSamples(*ResourceFrom(source));
         device.ResourceResolveSubresource(target, 3, source, 0, DXGI_FORMAT_R32_FLOAT);
@@ -57,7 +58,7 @@ TEST_F(SUITE(Resolves), WriteTheMeanOfAllSamples) {
 // DXGI's copies of whole pictures keep the samples; others have the means in all of them.
 TEST_F(SUITE(Resolves), AreLeftOutWhereSamplesCanStay) {
     const host::Texture texture{
-        .width = kWidth, .height = kHeight, .format = DXGI_FORMAT_R32_FLOAT, .bind = kTarget, .samples = 4};
+        .width = kWidth, .height = kHeight, .format = DXGI_FORMAT_R32_FLOAT, .bind = kAllInMemory, .samples = 4};
     const auto source = device.Create(texture), target = device.Create(texture);
     FillSamples(*ResourceFrom(source));
     const auto expectSamples = [&](float (*expected)(uint32_t, uint32_t)) {
