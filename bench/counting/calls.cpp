@@ -9,6 +9,7 @@
 #include "platform/played/registry.h"
 
 #include <span>
+#include <string>
 #include <string_view>
 #include <thread>
 #include <vector>
@@ -187,16 +188,24 @@ void MeasureQueuedCalls() {
 
 // Each creation is followed by the destruction, so that one of them is counted.
 template <class Description>
-void MeasureObject(Application& app, const char* creation, const char* destruction, const Description& description) {
+void MeasureObject(Application& app, const char* creation, const char* destruction, const Description& description,
+                   Runs runs = {}) {
     decltype(app.device.Create(description)) object;
     const auto create = [&] { object = app.device.Create(description); };
     const auto destroy = [&] { app.device.Destroy(object); };
     create();
-    Measure(creation, [&](int i) { app.EndBatch(i), destroy(); }, create);
-    Measure(destruction, [&](int i) { app.EndBatch(i), i == 0 ? void() : create(); }, destroy);
+    Measure(creation, [&](int i) { app.EndBatch(i), destroy(); }, create, runs);
+    Measure(destruction, [&](int i) { app.EndBatch(i), i == 0 ? void() : create(); }, destroy, runs);
 }
 
 constexpr host::Texture kSmallTexture{.width = 16, .height = 16, .bind = D3D10_DDI_BIND_SHADER_RESOURCE};
+
+// As long as those of games.
+host::Shader LongShader() {
+    std::string text = "ps_4_0\n dcl_output o0.xyzw\n";
+    for (int i = 0; i < 250; ++i) text += " mov o0, l(" + std::to_string(i) + ", 0, 0, 0)\n";
+    return ShaderFromText(text + " ret\n");
+}
 
 // A call that does next to nothing, and a callback that makes no call.
 void MeasureLinks(const char* call, const char* callback) {
@@ -250,6 +259,8 @@ void MeasureAll() {
     MeasureQueuedCalls();
     MeasureObject(app, "Create a 16x16 texture", "Destroy a 16x16 texture", kSmallTexture);
     MeasureObject(app, "Create a view", "Destroy a view", host::ShaderResourceView{app.device.Create(kSmallTexture)});
+    MeasureObject(app, "Create a shader of 2,000 tokens", "Destroy a shader of 2,000 tokens", LongShader(),
+                  {.warmUp = 50, .counted = 50});
     MeasureLinks("SetTextFilterSize", "Callback");
     MeasureWithoutProfileLayer();
     MeasureWithoutProfiler();

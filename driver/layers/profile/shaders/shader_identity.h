@@ -1,10 +1,10 @@
-// All that a shader is made from. Two shaders are equal if it is.
+// All that a shader is made from, by a hash so long that no two have the same. Two shaders are equal if it is.
 #pragma once
 
 #include "ddi/pipeline_records.h"
-#include "driver/common/hash.h"
 
-#include <vector>
+#include <array>
+#include <cstdint>
 
 class ShaderIdentity {
 public:
@@ -17,28 +17,9 @@ public:
     friend bool operator==(const ShaderIdentity&, const ShaderIdentity&) = default;
 
     struct Hash {
-        size_t operator()(const ShaderIdentity& identity) const {
-            return static_cast<size_t>(HashDwords64(identity.dwords_));
-        }
+        size_t operator()(const ShaderIdentity& identity) const { return static_cast<size_t>(identity.hash_[0]); }
     };
 
 private:
-    // Member by member: between them lies whatever was there before.
-    void Add(UINT dword) { dwords_.push_back(dword); }
-    void Add(const D3D11_1DDIARG_SIGNATURE_ENTRY& entry) {
-        for (const UINT member :
-             {entry.SystemValue, entry.Register, UINT{entry.Mask}, entry.RegisterComponentType, entry.MinPrecision})
-            Add(member);
-    }
-    void Add(const D3D11DDIARG_STREAM_OUTPUT_DECLARATION_ENTRY& entry) {
-        for (const UINT member : {entry.Stream, entry.OutputSlot, entry.RegisterIndex, UINT{entry.RegisterMask}})
-            Add(member);
-    }
-
-    void AddCode(const UINT* code);
-    template <class Element>
-    void AddList(const Element* elements, UINT count);
-    void AddStages(const auto* signatures);
-
-    std::vector<uint32_t> dwords_;
+    std::array<uint64_t, 4> hash_;
 };
