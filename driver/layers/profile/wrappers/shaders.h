@@ -7,6 +7,7 @@
 #include "driver/layers/profile/wrappers/library.h"
 
 #include <cstring>
+#include <functional>
 #include <new>
 
 struct ForSharedShaders {
@@ -78,36 +79,43 @@ struct SharesShader : ForSharedShaders {
             next(code, shader.handle, hRTShader, signatures...);
         };
         try {
-            LinkOf(hShader) = next.device.core.mayShareShader(next.device.hDevice, {})
-                                  ? Share(next.device, ShaderIdentity(code, signatures...), create).release()
-                                  : MakeAlone(next.device, create).release();
+            const bool mayShare = next.device.core.mayShareShader(next.device.hDevice, {});
+            Link(next.device, hShader,
+                 mayShare ? Share(next.device, ShaderIdentity(code, signatures...), std::ref(create))
+                          : MakeAlone(next.device, std::ref(create)));
         } catch (const std::bad_alloc&) {
             next.device.runtime.coreLayer.pfnSetErrorCb(next.device.hRTCoreLayer, E_OUTOFMEMORY);
         }
     }
 
 private:
-    static UseOfShader MakeAlone(ProfileDevice& device, const auto& create) {
+    using Creation = std::function<void(SharedShader&)>;
+
+    // What the driver hasn't made may be the profile library's, which has room there.
+    static void Link(const ProfileDevice& device, D3D10DDI_HSHADER hShader, UseOfShader shader) {
+        if (IsMade(shader->handle) || FromLibrary::IsWanted(device.profile)) LinkOf(hShader) = shader.release();
+    }
+
+    static UseOfShader MakeAlone(ProfileDevice& device, const Creation& create) {
         UseOfShader shader(new SharedShader, {&device});
         create(*shader);
-        if (!IsMade(shader->handle)) shader.reset();
         return shader;
     }
 
-    static UseOfShader Share(ProfileDevice& device, const ShaderIdentity& identity, const auto& create) {
+    static UseOfShader Share(ProfileDevice& device, const ShaderIdentity& identity, const Creation& create) {
         const auto mayShare = [&device](D3D10DDI_HSHADER made) {
             return device.core.mayShareShader(device.hDevice, made);
         };
         for (;;) {
             UseOfShader shader(&device.sharedShaders.Join(identity, mayShare), {&device});
             const bool isNew = CreateOnce(*shader, create);
-            if (IsMade(shader->handle)) return shader;
-            device.sharedShaders.Forget(*shader);
-            if (isNew) return nullptr;
+            const bool isMade = IsMade(shader->handle);
+            if (!isMade) device.sharedShaders.Forget(*shader);
+            if (isNew || isMade) return shader;
         }
     }
 
-    static bool CreateOnce(SharedShader& shader, const auto& create) {
+    static bool CreateOnce(SharedShader& shader, const Creation& create) {
         const std::scoped_lock lock(shader.creation);
         if (shader.handle.pDrvPrivate) return false;
         create(shader);

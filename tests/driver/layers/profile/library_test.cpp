@@ -1,4 +1,5 @@
 // What the layer makes of the profile library's hooks.
+#include "ddi/shader_assembler.h"
 #include "driver/layers/profile/library/hooks.h"
 #include "driver/layers/profile/wrappers/resource_block.h"
 #include "tests/driver/layers/profile/profiled_device.h"
@@ -141,6 +142,26 @@ TEST_F(LibraryHooks, AreToldOfTheDevicesFunctionsAndItsEnd) {
         EXPECT_THAT(TakeSeen(), ElementsAre(memory, WordOf(&newPlace)));
     }
     EXPECT_THAT(TakeSeen(), ElementsAre(memory));
+}
+
+// One that takes the creation over draws with something else, and has room for that beside the driver's part.
+TEST_F(LibraryHooks, KeepTheShadersThatTheyMake) {
+    ProfiledDevice device({App::None, {Feature::ProfileLibrary, Feature::SharedShaders}});
+    Install(&D3D11DDI_DEVICEFUNCS::pfnCreatePixelShader);
+    Install(&D3D11DDI_DEVICEFUNCS::pfnPsSetShader);
+    Install(&D3D11DDI_DEVICEFUNCS::pfnDestroyShader);
+    answer = 1;
+    const AssembledShader code = AssembleShader("ps_4_0\n ret\n");
+    ObjectMemory<D3D10DDI_HSHADER> shader(
+        device.functions.pfnCalcPrivateShaderSize(device.hDevice, code.Code(), nullptr));
+    device.functions.pfnCreatePixelShader(device.hDevice, code.Code(), shader, nullptr, nullptr);
+    const std::vector<uint32_t> creation = TakeSeen();
+    ASSERT_EQ(creation.size(), 5) << "and not of its end";
+    device.functions.pfnPsSetShader(device.hDevice, shader);
+    EXPECT_THAT(TakeSeen(), ElementsAre(creation[0], creation[2]));
+    device.functions.pfnDestroyShader(device.hDevice, shader);
+    EXPECT_THAT(TakeSeen(), ElementsAre(creation[0], creation[2]));
+    EXPECT_THAT(device.TakeCalls(), IsEmpty());
 }
 
 // --- resources -----------------------------------------------------------------------------------------------------
