@@ -10,6 +10,7 @@
 #include <array>
 #include <numeric>
 #include <random>
+#include <set>
 #include <vector>
 
 namespace {
@@ -49,6 +50,40 @@ TEST_P(SharedResources, BothDevicesSeeTheSameMemory) {
         device.Destroy(resource);
         EXPECT_EQ(other.Contents(opened), texels);
         other.Destroy(opened);
+    }
+}
+
+// Each device draws a triangle, and both show the same edges.
+TEST_P(SharedResources, KeepTheirSamples) {
+    constexpr UINT kSide = 8;
+    const Texture kind{.width = kSide,
+                       .height = kSide,
+                       .bind = kTarget | kSampled,
+                       .misc = D3D10_DDI_RESOURCE_MISC_SHARED,
+                       .samples = 4};
+    const Texture plain{.width = kSide, .height = kSide, .bind = kTarget};
+    Drawing drawing(device, kSide, kSide, kind);
+    const D3D10DDI_HRESOURCE opened = other.Open(device, drawing.target);
+    Drawing others(other, kSide, kSide, plain);
+    const auto view = other.Create(host::RenderTargetView{opened});
+    other.SetRenderTargets(&view, 1, 7, {}, nullptr, nullptr, 0, 0, 0, 0);
+    const auto show = [&](host::Device& on, D3D10DDI_HRESOURCE samples) {
+        const auto means = on.Create(plain);
+        on.ResourceResolveSubresource(means, 0, samples, 0, plain.format);
+        return ReadPicture(on, means, plain);
+    };
+    device.ClearRenderTargetView(drawing.view, kRed.data());
+    for (const bool isOther : {false, true}) {
+        Drawing& one = isOther ? others : drawing;
+        one.SetShaders(kPassPosition, kWhitePixels);
+        const float top = isOther ? 0 : 1;
+        one.SetVertices({{-1, top}, {1, top}, {-1, top - 1}});
+        host::Device& on = isOther ? other : device;
+        on.Draw(3, 0);
+        on.Finish();
+        const Pixels picture = show(device, drawing.target);
+        EXPECT_EQ(show(other, opened), picture);
+        EXPECT_GT(std::set(picture.begin(), picture.end()).size(), 2);
     }
 }
 

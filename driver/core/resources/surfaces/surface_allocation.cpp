@@ -184,7 +184,9 @@ HRESULT AllocateAuxiliary(Device& device, Resource& resource) {
     AdoptAuxiliary(resource);
     if (!resource.auxRecord && !MayHaveAuxiliary(desc)) return S_OK;
 
-    const bool isMultisampled = desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount > 1;
+    // It would say which samples are equal, and other devices don't have it.
+    const bool isMultisampled =
+        desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount > 1 && !desc.IsShared();
     const bool fastClears = isMultisampled || HasFastClears(device, desc, resource.Layout());
     if (!resource.auxRecord) {
         if (!fastClears) return S_OK;
