@@ -27,7 +27,7 @@ constexpr uint32_t kRecordAlignment = 64;
 constexpr uint32_t kPredicateBytes =
     2 * SizeOf<MiStoreRegisterMem> + 8 * SizeOf<MiLoadRegisterMem> + 4 * SizeOf<MiLoadRegisterImm, MiPredicate>;
 constexpr uint32_t kDispatchBytes =
-    kPipelineSwitchBytes + 6 * kBarrierBytes + kPredicateBytes + 4 * SizeOf<MiLoadRegisterImm> +
+    kPipelineSwitchBytes + 7 * kBarrierBytes + kPredicateBytes + 4 * SizeOf<MiLoadRegisterImm> +
     SizeOf<MediaVfeState, MediaInterfaceDescriptorLoad, GpgpuWalker, MediaStateFlush, MiArbCheck> + kProfiledCallBytes;
 
 // --- what the walker needs -------------------------------------------------------------------------------------------

@@ -70,11 +70,11 @@ constexpr std::array kArguments = {Register::VertexCount, Register::InstanceCoun
 constexpr std::array kIndexedArguments = {Register::VertexCount, Register::InstanceCount, Register::StartVertex,
                                           Register::BaseVertex, Register::StartInstance};
 
-static_assert(kBarrierBytes + kIndexedArguments.size() * SizeOf<MiLoadRegisterMem> + kModeBytes <= kPrimitiveBytes);
+static_assert(2 * kBarrierBytes + kIndexedArguments.size() * SizeOf<MiLoadRegisterMem> + kModeBytes <= kPrimitiveBytes);
 
 // The command streamer reads memory itself, past all caches.
 void ReadByCommands(Device& device, GpuAllocation& memory) {
-    if (memory.lastWriteFence >= device.commands.batchFence) EmitBarrier(device, Barrier::FullCacheFlush);
+    FlushWrites(device, memory);
     ReferenceAllocation(device, memory, false);
 }
 

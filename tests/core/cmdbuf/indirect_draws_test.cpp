@@ -6,6 +6,7 @@
 #include "driver/core/cmdbuf/space.h"
 #include "driver/core/memory/gpu_access.h"
 #include "tests/core/core_test.h"
+#include "tests/drawing.h"
 
 namespace CORE {
 namespace {
@@ -122,6 +123,27 @@ TEST_F(SUITE(IndirectDraws), JoinOneChangeOfPipelinesWhereTheyCan) {
     EmitImmediateWrite(core, arguments_, 0, 0);  // what the next one reads isn't there yet where it would join
     Draw(Draws(16));
     EXPECT_EQ(PipelineChanges(), 2u);
+}
+
+// Draws one by one, by records that the GPU has written itself.
+TEST_F(SUITE(IndirectDraws), WaitOnceForTheirArguments) {
+    ::Drawing drawing(device, 8, 8);
+    drawing.SetShaders(kPassPosition, kWhitePixels);
+    drawing.SetVertices({{-1, 1}, {3, 1}, {-1, -3}});
+    const auto given = CreateBuffer(device, std::vector<UINT>(32), kVertices),
+               written = CreateBuffer(device, std::vector<UINT>(32), kVertices);
+    const auto bytesToDraw = [&](D3D10DDI_HRESOURCE records) {
+        const uint32_t before = stream.Offset();
+        device.DrawInstancedIndirect(records, 0);
+        return stream.Offset() - before;
+    };
+    bytesToDraw(given);
+    const uint32_t usual = bytesToDraw(given);
+    for (int i = 0; i < 2; ++i) {
+        device.ResourceCopy(written, given);
+        EXPECT_GT(bytesToDraw(written), usual);
+        EXPECT_EQ(bytesToDraw(written), usual);
+    }
 }
 
 TEST_F(SUITE(IndirectDraws), LeaveNothingBehindWhenACallFails) {
