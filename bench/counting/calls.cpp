@@ -80,6 +80,8 @@ void MeasureBuffers(Application& app) {
     const Handle large = create(64 << 10, D3D10_DDI_BIND_VERTEX_BUFFER);
     measure("Map discard + Unmap, 256 B", small, D3D10_DDI_MAP_WRITE_DISCARD);
     measure("Map discard + Unmap, 64 KiB", large, D3D10_DDI_MAP_WRITE_DISCARD);
+    measure("Map discard + Unmap, 256 B for shaders", create(256, D3D10_DDI_BIND_SHADER_RESOURCE),
+            D3D10_DDI_MAP_WRITE_DISCARD);
     measure("Map no-overwrite + Unmap", large, D3D10_DDI_MAP_WRITE_NOOVERWRITE);
 
     std::vector<Handle> many(1000);
@@ -131,6 +133,9 @@ void MeasureCopies(Application& app) {
         ResourceFrom(texture)->main.lastUseFence = app.core.commands.batchFence;
         device.Update(texture, contents.data(), 32 * 4, 0, 0, &part);
     });
+
+    Measure("UpdateSubresource, 2 KiB of an idle texture", endBatch,
+            [&] { device.Update(from, contents.data(), 32 * 4, 0, 0, &part); });
 
     const Handle buffer = device.Create(host::Buffer{.size = 4096, .bind = D3D10_DDI_BIND_VERTEX_BUFFER}),
                  other = device.Create(host::Buffer{.size = 4096, .bind = D3D10_DDI_BIND_VERTEX_BUFFER});

@@ -36,10 +36,11 @@ DiscardRing RingFor(const ResourceDesc& desc) {
     constexpr uint32_t kSlotAlignment = 16;  // more than any binding wants of its first byte
     const bool isInput = desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER) &&
                          !desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
-    const bool isRewritten = desc.usage == D3D10_DDI_USAGE_DEFAULT || desc.usage == D3D10_DDI_USAGE_DYNAMIC;
+    const bool isUpdated =
+        desc.usage == D3D10_DDI_USAGE_DEFAULT && (isInput || desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER));
     if (desc.IsShared()) return {};  // others see the memory that it has now
     if (desc.IsTiled() || desc.IsTilePool()) return {};
-    if (!desc.IsBuffer() || !isRewritten || !(isInput || desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER))) return {};
+    if (!desc.IsBuffer() || !(isUpdated || desc.usage == D3D10_DDI_USAGE_DYNAMIC)) return {};
     if (desc.ByteSize() == 0 || desc.ByteSize() > DiscardRing::kMostBytes) return {};
 
     const uint32_t slotSize = RoundUp(desc.ByteSize(), kSlotAlignment);

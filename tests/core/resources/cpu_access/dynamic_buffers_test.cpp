@@ -149,7 +149,7 @@ TEST_F(SUITE(DynamicBuffers), HaveRingsThatFollowTheTrafficOfABatch) {
 
 TEST_F(SUITE(DynamicBuffers), HaveRingsThatGrowForABusyTimeAndShrinkAfterIt) {
     constexpr uint32_t kSize = 1024;
-    const auto buffer = device.Create(Buffer{.size = kSize, .bind = kVertices, .usage = kDynamic});
+    const auto buffer = device.Create(Buffer{.size = kSize, .bind = kSampled, .usage = kDynamic});
     const DiscardRing& ring = ResourceFrom(buffer)->ring;
     const auto run = [&](uint32_t batches, uint32_t draws) {
         ByteVector expected;
