@@ -12,8 +12,6 @@
 namespace CORE {
 namespace {
 
-constexpr size_t kMostSets = 8;
-
 constexpr HeapLimits kCommandLimits{
     .firstSize = 0x8000, .maxSize = 0x100000, .keptFree = kKeptFreeCommands, .maxWindow = 0x100000};
 constexpr HeapLimits kDynamicLimits{.firstSize = 0x8000, .maxSize = 0x100000, .keptFree = 4096, .maxWindow = 0x100000};
@@ -114,11 +112,38 @@ void GrowBatchMemory(Device& device) {
     GrowSet(device, *device.commands.batches->sets.back());
 }
 
+namespace {
+
+constexpr size_t kUsualSets = 8;
+
+// An application may show many windows, or flush after every small piece of work. While its batches take little memory,
+// more of them may be on their way.
+size_t MostSets(const CommandBuffer& commands) {
+    constexpr uint32_t kMostSets = 32, kBytesOfMore = 4 << 20;
+    uint32_t bytesOfSet = 0;
+    for (const HeapPlace& place : kHeaps) bytesOfSet += (commands.*place.heap).nextSize;
+    return std::clamp<size_t>(kBytesOfMore / bytesOfSet, kUsualSets, kMostSets);
+}
+
+// Once batches are larger, they don't need so many. The next one has a set all the same.
+void FreeOldestSet(Device& device) {
+    auto& sets = device.commands.batches->sets;
+    if (sets.size() <= MostSets(device.commands) || IsBusy(device, sets[1]->commands)) return;
+    std::unique_ptr<BatchMemory> oldest;  // goes without the lock
+    const std::scoped_lock lock(device.memory.residency);
+    oldest = std::move(sets.front());
+    sets.erase(sets.begin());
+}
+
+}  // namespace
+
 HRESULT TakeBatchMemory(Device& device) {
     auto& sets = device.commands.batches->sets;
+    if (sets.size() > kUsualSets) [[unlikely]]
+        FreeOldestSet(device);
     const GpuAllocation& oldest = sets.front()->commands;
     if (IsBusy(device, oldest)) {
-        if (sets.size() < kMostSets && Succeeded(AddSet(device))) return S_OK;
+        if (sets.size() < MostSets(device.commands) && Succeeded(AddSet(device))) return S_OK;
         if (Failed(WaitForFence(device, oldest.lastUseFence))) return AddSet(device);  // rather one more than none
     }
     {

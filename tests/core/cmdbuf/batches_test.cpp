@@ -70,6 +70,16 @@ TEST_F(SUITE(Batches), KeepWhatTheGpuHasYetToRead) {
     EXPECT_LE(device.kernel.Held().allocations, kSets * kHeapsOfSet + kOthers);
 }
 
+TEST_F(SUITE(Batches), MayBeManyWhileTheyAreSmall) {
+    adapter.kernel.SetGpuPace(host::Pace::Late);
+    for (int i = 0; i < 14; ++i) {
+        PromiseAll();
+        stream.Write(MiNoop{});
+        FlushDevice(core);
+    }
+    EXPECT_EQ(core.memory.cpuWaits, 0u);
+}
+
 // Where a batch is nearly empty, too.
 TEST_F(SUITE(Batches), HaveNoMoreRoomThanWasAskedForInDebugBuilds) {
     ASSERT_EQ(EnsureSpace(core, {.commands = 2 * SizeOf<MiNoop>, .dynamic = 64}), S_OK);
