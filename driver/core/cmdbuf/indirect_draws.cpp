@@ -14,8 +14,6 @@
 namespace CORE {
 namespace {
 
-constexpr uint32_t kFirstSize = 10240;
-constexpr uint32_t kNextDispatchSize = 2048;
 constexpr uint32_t kDispatchBytes = 220;  // more than one dispatch takes
 static_assert(SizeOf<MediaVfeState, MediaInterfaceDescriptorLoad, GpgpuWalker, MediaStateFlush> <= kDispatchBytes);
 
@@ -44,6 +42,12 @@ bool IsWrittenInBatch(const Device& device, const GpuAllocation* memory) {
 
 // --- memory --------------------------------------------------------------------------------------------------------
 
+// None serves twice, so frames with many draws take large pieces.
+uint32_t SizeAfter(const GpuAllocation& memory) {
+    constexpr uint64_t kFirstSize = 10240, kMostBytes = 1 << 20;
+    return static_cast<uint32_t>(std::clamp(2 * memory.surfaceSize, kFirstSize, kMostBytes));
+}
+
 void UploadKernel(StateHeap& heap, IndirectDrawHelper& helper) {
     if (helper.kernel != 0) return;
     const HeapSpace space = heap.Take(sizeof kKernel, kRecordAlignment);
@@ -54,7 +58,7 @@ void UploadKernel(StateHeap& heap, IndirectDrawHelper& helper) {
 // Until the kernel has filled the area, it draws nothing: not even when the kernel never runs.
 HRESULT ReservePrimitives(Device& device, IndirectDrawHelper& helper, uint64_t bytes) {
     if (bytes > helper.primitiveMemory.surfaceSize - helper.primitivesUsed) {
-        const uint64_t size = std::max<uint64_t>(bytes, kFirstSize);
+        const uint64_t size = std::max<uint64_t>(bytes, SizeAfter(helper.primitiveMemory));
         const HRESULT hr = CreateHeapMemory(device, AllocationKind::CommandBuffer, size, helper.primitiveMemory);
         if (Failed(hr)) return hr;
         helper.primitivesUsed = 0;
@@ -72,7 +76,7 @@ HRESULT StartDispatches(Device& device, IndirectDrawHelper& helper) {
     CommandStream& dispatches = helper.dispatches;
     EndIndirectDraws(device);
     if (dispatches.Room() < kDispatchBytes) {
-        const uint32_t size = dispatches.base ? kNextDispatchSize : kFirstSize;
+        const uint32_t size = SizeAfter(helper.dispatchMemory);
         const HRESULT hr = CreateHeapMemory(device, AllocationKind::CommandBuffer, size, helper.dispatchMemory);
         if (Failed(hr)) return hr;
         auto* const start = reinterpret_cast<uint32_t*>(helper.dispatchMemory.cpuAddress);

@@ -112,7 +112,7 @@ TEST_F(SUITE(IndirectDraws), JoinOneChangeOfPipelinesWhereTheyCan) {
     FlushDevice(core);
     adapter.kernel.KeepSubmissions();
     for (int i = 0; i < 100; ++i) Draw(Draws(16));
-    EXPECT_LE(PipelineChanges(), 4u);
+    EXPECT_LE(PipelineChanges(), 2u);
 
     Draw(Draws(16));
     ForgetBarriers(core);  // as an ordinary primitive does
