@@ -79,11 +79,12 @@ void AddRoom(const Device& device, const ResourceDesc& desc, LayoutRequest& requ
         request.baseAlignment = kFarAlignment;
 }
 
-// The CPU writes some resources again and again. The address space of a 32-bit process has no room to show the others
-// too.
+// The CPU writes some resources again and again, and copies constants for draws. The address space of a 32-bit process
+// has no room to show the others too.
 bool StaysMapped(const Resource& resource) {
-    const uint32_t usage = resource.desc.usage;
-    return usage == D3D10_DDI_USAGE_DYNAMIC || usage == D3D10_DDI_USAGE_STAGING || resource.ring.capacity != 0;
+    const ResourceDesc& desc = resource.desc;
+    return desc.usage == D3D10_DDI_USAGE_DYNAMIC || desc.usage == D3D10_DDI_USAGE_STAGING ||
+           desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER) || resource.ring.capacity != 0;
 }
 
 HRESULT AllocateMain(Device& device, Resource& resource, const DXGI_DDI_PRIMARY_DESC* primary) {

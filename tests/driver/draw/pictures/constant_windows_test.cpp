@@ -222,6 +222,29 @@ TEST_P(ConstantWindows, ReachEveryStage) {
     }
 }
 
+// The CPU copies what a program wants in registers. No draw asks the kernel driver for it.
+TEST_P(ConstantWindows, AreMappedOnceForAllDraws) {
+    constexpr int kDraws = 50;
+    Drawing drawing(device, 1, 1);
+    drawing.SetShaders(kPassPosition, kConstantColor);
+    drawing.SetVertices({{-1, 1}, {3, 1}, {-1, -3}});
+    const std::vector<Color> colors((1 << 16) + 1, kGreen);
+    adapter.kernel.KeepCalls();
+    for (const auto& [entries, usage] : {std::pair{size_t{1}, kImmutable}, {colors.size(), kDefault}}) {
+        const auto size = static_cast<UINT>(entries * sizeof kGreen);
+        const auto constants =
+            device.Create(host::Buffer{.size = size, .bind = kConstants, .usage = usage}, colors.data());
+        adapter.kernel.TakeCalls();
+        for (int i = 0; i < kDraws; ++i) {
+            device.PsSetConstantBuffers(0, 1, &constants, nullptr, nullptr);
+            device.Draw(3, 0);
+        }
+        device.CatchUp();
+        EXPECT_LT(std::ranges::count(adapter.kernel.TakeCalls(), "pfnLock2Cb"), kDraws / 2) << size;
+        EXPECT_EQ(drawing.Picture(), Pixels{kGreenTexel});
+    }
+}
+
 // The CPU copies what a program wants in registers, and may not get at the buffer.
 TEST_P(ConstantWindows, AreNotLostInSilence) {
     Drawing drawing(device, 1, 1);
