@@ -52,8 +52,10 @@ MappedSubresource& StateOf(Resource& resource, uint32_t subresource) {
 MappedSubresource& MakeRows(Resource& resource, uint32_t subresource, uint32_t rowPitch) {
     const D3D10_DDI_BOX box = BoxOf(resource.desc, subresource);
     MappedSubresource& state = StateOf(resource, subresource);
+    const uint64_t bytes = uint64_t{PitchesOf(resource.desc.Format(), box, 1).slice} * rowPitch * box.back;
+    if (bytes > INT32_MAX) throw std::bad_alloc();  // more than the process has addresses for
     state.pitches = PitchesOf(resource.desc.Format(), box, rowPitch);
-    state.rows.resize((size_t{state.pitches.slice} * box.back + sizeof state.rows[0] - 1) / sizeof state.rows[0]);
+    state.rows.resize((static_cast<size_t>(bytes) + sizeof state.rows[0] - 1) / sizeof state.rows[0]);
     return state;
 }
 
