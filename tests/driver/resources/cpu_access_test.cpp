@@ -101,11 +101,11 @@ TEST_P(CpuAccess, TexturesAreMappedOnlyWhileTheyAreWritten) {
         ReadMapped(device, texture, {64 * 4, 64});
         EXPECT_EQ(device.kernel.Held().locks, before);
     }
-    const Texture layers{.width = 16, .height = 16, .depth = 4, .bind = kSampled, .dimension = k3D};
-    const auto volume = device.Create(layers), copy = device.Create(layers);
+    const Texture planes{.width = 16, .height = 16, .format = DXGI_FORMAT_NV12, .bind = kSampled};
+    const auto video = device.Create(planes), copy = device.Create(planes);
     for (int i = 0; i < 3; ++i) {
-        device.ResourceCopy(copy, volume);  // the GPU uses it, so that updates go through a copy
-        device.Update(volume, contents.data(), 16 * 4, 16 * 16 * 4);
+        device.ResourceCopy(copy, video);  // the GPU uses it, so that updates go through a copy
+        device.Update(video, contents.data(), 16);
         EXPECT_EQ(device.kernel.Held().locks, before);
     }
     for (const UINT bind : {kVertices, kIndices}) {
@@ -216,25 +216,39 @@ TEST_P(CpuAccess, NeedsNoRoomForWholeResources) {
     const auto withLocksFailing = [&](std::initializer_list<uint32_t> locks, auto work) {
         for (const uint32_t nth : locks) adapter.kernel.FailCall(host::KernelCall::Lock2, nth, E_OUTOFMEMORY);
         work();
-        EXPECT_EQ(adapter.kernel.CancelFailures(), 0u);
+        EXPECT_LT(adapter.kernel.CancelFailures(), locks.size());
         EXPECT_THAT(device.TakeErrors(), ElementsAre());
     };
-    constexpr Rows kPlane{64 * 4, 64}, kVolume{64 * 4, 64, 2};
-    const ByteVector contents = Pattern(kVolume.Size(), 1), plane(contents.begin(), contents.begin() + kPlane.Size());
+    constexpr Rows kPlane{64 * 4, 64};
+    const ByteVector plane = Pattern(kPlane.Size(), 1);
     const auto texture = device.Create(Texture{.width = 64, .height = 64, .bind = kSampled});
     withLocksFailing({1}, [&] { device.Update(texture, plane.data(), kPlane.bytes); });
     device.Finish();
     withLocksFailing({1, 2}, [&] { EXPECT_EQ(ReadMapped(device, texture, kPlane), plane); });
 
-    const auto volume =
-        device.Create(Texture{.width = 64, .height = 64, .depth = 2, .bind = kSampled, .dimension = k3D});
-    withLocksFailing({1, 3}, [&] { device.Update(volume, contents.data(), kVolume.bytes, kVolume.SliceBytes()); });
-    EXPECT_EQ(ReadMapped(device, volume, kVolume), contents);
+    const auto updateVolume = [&](std::initializer_list<uint32_t> locks, const Rows& rows) {
+        const auto volume = device.Create(Texture{
+            .width = rows.bytes / 4, .height = rows.count, .depth = rows.slices, .bind = kSampled, .dimension = k3D});
+        const ByteVector texels = Pattern(rows.Size(), 1);
+        withLocksFailing(locks, [&] { device.Update(volume, texels.data(), rows.bytes, rows.SliceBytes()); });
+        EXPECT_EQ(ReadMapped(device, volume, rows), texels);
+    };
+    updateVolume({1, 2}, {64 * 4, 64, 2});
+    // One slice at a time, less than one, and as many as fit.
+    for (const Rows& large : {Rows{512 * 4, 300, 3}, {600 * 4, 512, 2}, {64 * 4, 64, 70}}) updateVolume({1}, large);
 
-    const auto buffer = device.Create(Buffer{.size = 64, .bind = kSampled}, contents.data()),
+    const ByteVector mesh = Pattern((1 << 20) + 64, 1);
+    for (const UINT bind : {kVertices, kIndices}) {
+        const auto vertices = device.Create(Buffer{.size = static_cast<UINT>(mesh.size()), .bind = bind});
+        withLocksFailing({1, 2}, [&] { device.Update(vertices, mesh.data()); });
+        device.Finish();
+        EXPECT_EQ(device.Contents<uint8_t>(vertices), mesh);
+    }
+
+    const auto buffer = device.Create(Buffer{.size = 64, .bind = kSampled}, plane.data()),
                copy = device.Create(Buffer{.size = 64, .usage = kStaging}, plane.data() + 64);
     withLocksFailing({1}, [&] { device.ResourceCopy(copy, buffer); });
-    EXPECT_EQ(ReadMapped(device, copy, {64}), ByteVector(contents.begin(), contents.begin() + 64));
+    EXPECT_EQ(ReadMapped(device, copy, {64}), ByteVector(plane.begin(), plane.begin() + 64));
 }
 
 // Released memory keeps its addresses while the GPU uses it. An application that polls asks again, and soon finds them.

@@ -155,13 +155,15 @@ HRESULT CopyTexels(Device& device, const CopySide& to, const CopySide& from, con
 
 HRESULT CopyRows(Device& device, const CopySide& to, const LinearTexels& rows, const CopyExtent& extent) {
     const TexelArea area = AreaOf(to, 0, extent);
-    const auto source = [&](uint32_t, TexelFormat format) {
-        return SurfaceOfRows(device, {rows.memory, rows.offset}, rows.pitch, area.width, area.height, format, false);
+    const auto source = [&](uint32_t slice, TexelFormat format) {
+        const uint32_t offset = rows.offset + slice * area.height * rows.pitch;
+        return SurfaceOfRows(device, {rows.memory, offset}, rows.pitch, area.width, area.height, format, false);
     };
     const uint32_t elementBytes = ElementBytesOf(to.resource, 0, to.copy);
     if (elementBytes == kTripleBytes) return CopyTriples(device, to, extent, 0, 0, source);
     const TexelFormat format = RawTexelsOf(elementBytes);
-    return Draw(device, to, RectangleOfTexels(area, {0, 0, area.width, area.height}), 1, [&](uint32_t slice) {
+    const PassRectangle rectangle = RectangleOfTexels(area, {0, 0, area.width, area.height});
+    return Draw(device, to, rectangle, extent.depth, [&](uint32_t slice) {
         return std::array{Written(device, to, slice, 0, format), source(slice, format)};
     });
 }

@@ -34,7 +34,7 @@ inline CopyExtent ExtentOf(const D3D10_DDI_BOX& box) {
 // With all planes. Both resources are settled, and the two parts don't overlap. A failure is reported already.
 HRESULT CopyTexels(Device& device, const CopySide& to, const CopySide& from, const CopyExtent& extent);
 
-// From rows of elements in linear memory, for resources with a single plane.
+// From rows of elements in linear memory, slice after slice, for resources with a single plane.
 struct LinearTexels {
     GpuAllocation& memory;
     uint32_t offset;

@@ -17,7 +17,7 @@ inline void ReportOnce(Device& device, HRESULT hr, ErrorSite site) {
     if (hr != kReportedFailure) ReportError(device, hr, site);
 }
 
-// Writes a box of one slice from uploaded rows. The resource has been prepared for use.
+// Writes a box from uploaded rows. The resource has been prepared for use.
 HRESULT LinearUploadPass(Device& device, Resource& destination, uint32_t subresource, const D3D10_DDI_BOX& box,
                          const LinearTexels& rows);
 

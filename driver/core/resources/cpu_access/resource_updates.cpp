@@ -59,12 +59,18 @@ struct Rows {
     uint32_t count;
 };
 
+// The same rows of each depth slice.
 HRESULT UploadRows(Device& device, const Update& update, const D3D10_DDI_BOX& box, const Rows& rows, uint32_t pitch) {
+    const size_t slices = box.back - box.front;
     uint32_t offset = 0;
-    if (const HRESULT hr = TakeUploadSpace(device, rows.count * pitch, pitch, offset); Failed(hr)) return hr;
+    if (const HRESULT hr = TakeUploadSpace(device, slices * rows.count * pitch, pitch, offset); Failed(hr)) return hr;
     GpuAllocation& memory = device.uploads->memory;
-    for (size_t row = 0; row < rows.count; ++row)
-        StreamingCopy(memory.cpuAddress + offset + row * pitch, rows.first + row * rows.pitch, rows.bytes);
+    std::byte* to = memory.cpuAddress + offset;
+    for (size_t slice = 0; slice < slices; ++slice) {
+        const std::byte* from = rows.first + slice * update.slicePitch;
+        for (uint32_t left = rows.count; left > 0; --left, to += pitch, from += rows.pitch)
+            StreamingCopy(to, from, rows.bytes);
+    }
     return LinearUploadPass(device, update.resource, update.subresource, box, {memory, offset, pitch});
 }
 
@@ -98,9 +104,23 @@ HRESULT UploadTexels(Device& device, const Update& update) {
     return hr;
 }
 
-// Surfaces of several slices or planes go through a copy of the resource.
+// As many slices at a time as fit whole.
+HRESULT UploadVolume(Device& device, Update update) {
+    const FormatInfo& format = update.resource.desc.Format();
+    const uint32_t pitch = UploadPitch(RowBytesOf(format, update.box), format.elementBytes);
+    const uint32_t most = std::max(UploadBuffer::kSize / PitchesOf(format, update.box, pitch).slice, 1u);
+    HRESULT hr = S_OK;
+    for (const INT end = update.box.back; update.box.front < end && Succeeded(hr); update.box.front = update.box.back) {
+        update.box.back = update.box.front + std::min<uint32_t>(end - update.box.front, most);
+        hr = UploadTexels(device, update);
+        update.rows += size_t{update.slicePitch} * most;
+    }
+    return hr;
+}
+
+// Surfaces of several planes go through a copy of the resource.
 bool NeedsCopy(const Resource& resource) {
-    return resource.desc.IsVolume() || resource.desc.Format().planeCount > 1 || resource.depth;
+    return resource.desc.Format().planeCount > 1 || resource.depth;
 }
 
 // While maps may show the copy that there is, an update has one of its own.
@@ -160,6 +180,7 @@ HRESULT Upload(Device& device, const Update& update) {
     const ResourceDesc& desc = update.resource.desc;
     if (Succeeded(WriteInPlace(device, update))) return S_OK;
     if (desc.IsBuffer()) return UploadBytes(device, update);
+    if (desc.IsVolume()) return UploadVolume(device, update);
     return NeedsCopy(update.resource) ? UploadThroughCopy(device, update) : UploadTexels(device, update);
 }
 
@@ -167,12 +188,19 @@ HRESULT Upload(Device& device, const Update& update) {
 
 constexpr uint32_t kInputs = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER;
 
+// The process may have no addresses for a large mesh, which the GPU still reaches.
+bool IsMappable(Device& device, Resource& buffer) {
+    return buffer.ring.capacity != 0 ||
+           Succeeded(LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, buffer.main));
+}
+
 // Only the GPU knows whether the predicate holds.
-bool IsWrittenByCpu(const Device& device, const ResourceDesc& desc, const D3D10_DDI_BOX* part, UINT copyFlags) {
+bool IsWrittenByCpu(Device& device, Resource& resource, const D3D10_DDI_BOX* part, UINT copyFlags) {
+    const ResourceDesc& desc = resource.desc;
     if (device.predicationEnabled || desc.IsTiled()) return false;
     if (desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER)) return true;
     const bool isWhole = !part || (part->left <= 0 && part->right >= static_cast<INT>(desc.ByteSize()));
-    return desc.Binds(kInputs) && (isWhole || copyFlags != 0);
+    return desc.Binds(kInputs) && (isWhole || copyFlags != 0) && IsMappable(device, resource);
 }
 
 }  // namespace
@@ -185,7 +213,7 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
     Device& device = DeviceFrom(hDevice);
     if (TakeMultiDrawRequest(device, hDst, dstSubresource, pDstBox, pSysMem)) return;
     const ResourceDesc& desc = resource->desc;
-    if (IsWrittenByCpu(device, desc, pDstBox, copyFlags)) {
+    if (IsWrittenByCpu(device, *resource, pDstBox, copyFlags)) {
         WriteBuffer(device, *resource, pDstBox, pSysMem, copyFlags);
         // Without slots for new contents it is seldom written again, and needs no addresses until then.
         if (resource->ring.capacity == 0 && resource->mappedSubresources == 0) UnlockAllocation(device, resource->main);
