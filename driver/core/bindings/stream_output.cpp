@@ -14,11 +14,12 @@ namespace {
 
 constexpr uint32_t kLeastBytes = 4;  // a buffer below that takes nothing
 
-constexpr SpaceNeed kStreamOutputNeed{.commands =
-                                          kBarrierBytes + kOutputBuffers * SizeOf<StreamOutputBuffer, MiStoreQword>};
+constexpr SpaceNeed kStreamOutputNeed{.commands = 3 * kBarrierBytes +
+                                                  kOutputBuffers * SizeOf<StreamOutputBuffer, MiStoreQword>};
 
 void Use(Device& device, Resource& buffer, uint32_t index, uint32_t startOffset) {
     const GpuAddress filledSize = FilledSizeAddress(device, buffer, true);
+    FlushWrites(device, buffer.main);  // or what was drawn there comes over the vertices
     ReferenceAllocation(device, buffer.main, true);
     buffer.boundMask |= MaskOf(StateGroup::StreamOutput);
     CommandStream& stream = device.commands.stream;

@@ -46,6 +46,11 @@ TexelFormat RawTexelsOf(uint32_t elementBytes);
 // with their auxiliary surface. Its state says how many texels wide and high it is.
 PassSurface SurfaceOf(Device& device, Resource& resource, const SlicePart& part, TexelFormat format, bool isWritten);
 
+// The end of a pass that draws to such surfaces. Depth tests read memory past the caches of targets.
+inline Barrier ClosingFor(const Resource& target) {
+    return target.desc.IsDepthStencil() ? Barrier::FullCacheFlush : Barrier::TextureInvalidate;
+}
+
 // Rows of texels in linear memory.
 PassSurface SurfaceOfRows(Device& device, const BytePlace& first, uint32_t pitch, uint32_t width, uint32_t height,
                           TexelFormat format, bool isWritten);

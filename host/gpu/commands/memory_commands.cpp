@@ -107,7 +107,8 @@ void ControlPipe(GpuContext& gpu, CommandDwords command) {
     const uint32_t write = Bits(flags, 15, 14);
     constexpr uint32_t kRenderTargetFlush = 0x1000, kDepthCacheFlush = 0x1, kDataFlush = 0x20,
                        kTextureInvalidate = 0x400, kCsStall = 0x100000;
-    if (flags & (kRenderTargetFlush | kDepthCacheFlush)) gpu.renderCache.Flush(RenderCache::Writer::Target);
+    if (flags & kRenderTargetFlush) gpu.renderCache.Flush(RenderCache::Writer::Target);
+    if (flags & kDepthCacheFlush) gpu.renderCache.Flush(RenderCache::Writer::Depth);
     if (flags & kDataFlush) gpu.renderCache.Flush(RenderCache::Writer::Kernel);
     if (flags & kTextureInvalidate) gpu.renderCache.Invalidate();
     if (flags & kCsStall) gpu.valuesOnTheirWay.clear();

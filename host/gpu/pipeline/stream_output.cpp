@@ -39,6 +39,11 @@ void StreamOutput::Write(uint32_t stream, const PrimitiveList& primitives) {
     uint32_t used = 0;
     for (const Declaration& declaration : declarations) used |= 1u << declaration.buffer;
     if (!used) return;
+    ForEachBit(used, [&](uint32_t buffer) {
+        const auto& [address, size, offset, record] = gpu_.outputBuffers[buffer];
+        if (gpu_.renderCache.Of({address, address + size}) == RenderCache::State::Unflushed)
+            throw Refusal{"puts vertices beneath what a cache still holds, at " + Hex(address)};
+    });
 
     uint32_t written = 0;
     for (uint32_t i = 0; i < primitives.Count(); ++i) {

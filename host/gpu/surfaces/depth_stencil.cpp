@@ -64,7 +64,7 @@ DepthStencilImage::DepthStencilImage(GpuContext& gpu, uint32_t slice)
     const auto open = [&](const Surface& surface, bool isWritten) {
         if (slice >= surface.sliceCount) throw Refusal{"the depth buffer has no slice " + std::to_string(slice)};
         return SurfaceImage(gpu, surface, surface.mip, surface.firstSlice + slice,
-                            isWritten ? SurfaceImage::Use::Drawn : SurfaceImage::Use::Tested);
+                            isWritten ? SurfaceImage::Use::Updated : SurfaceImage::Use::Tested);
     };
 
     if (const uint64_t address = AddressIn(buffer, 2)) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 namespace host {
@@ -15,22 +16,22 @@ public:
         uint64_t begin, end;
         friend bool operator==(const Bytes&, const Bytes&) = default;
     };
-    // Targets with depth and stencil, and what kernels store, are flushed apart.
-    enum class Writer : uint8_t { Target, Kernel };
+    // Each has a cache of its own.
+    enum class Writer : uint8_t { Target, Depth, Kernel };
     enum class State : uint8_t { Readable, Unflushed, Stale };
 
     void Note(Writer writer, Bytes written) {
-        std::vector<Bytes>& unflushed = unflushed_[static_cast<size_t>(writer)];
-        if (unflushed.empty() || unflushed.back() != written) unflushed.push_back(written);
+        Add(unflushed_[static_cast<size_t>(writer)], written);
     }
     State Of(Bytes bytes) const {
-        return Holds(unflushed_[0], bytes) || Holds(unflushed_[1], bytes) ? State::Unflushed
-               : Holds(stale_, bytes)                                     ? State::Stale
-                                                                          : State::Readable;
+        const bool isUnflushed = std::ranges::any_of(unflushed_, [&](const auto& all) { return Holds(all, bytes); });
+        return isUnflushed ? State::Unflushed : Holds(stale_, bytes) ? State::Stale : State::Readable;
     }
-    // Whether what the other one has written there may still come over what this one is about to write.
+    // Whether another writer may still write over it, or has what this one would have to see.
     bool IsContested(Writer writer, Bytes bytes) const {
-        return Holds(unflushed_[writer == Writer::Target ? 1 : 0], bytes);
+        for (size_t i = 0; i < unflushed_.size(); ++i)
+            if (i != static_cast<size_t>(writer) && Holds(unflushed_[i], bytes)) return true;
+        return false;
     }
     void Flush(Writer writer) {
         std::vector<Bytes>& unflushed = unflushed_[static_cast<size_t>(writer)];
@@ -40,12 +41,16 @@ public:
     void Invalidate() { stale_.clear(); }
 
 private:
-    static bool Holds(const std::vector<Bytes>& all, Bytes bytes) {
+    // Most is written again and again.
+    static void Add(std::vector<Bytes>& all, Bytes written) {
+        if (all.empty() || all.back() != written) all.push_back(written);
+    }
+    static bool Holds(std::span<const Bytes> all, Bytes bytes) {
         return std::ranges::any_of(all,
                                    [&](const Bytes& one) { return one.begin < bytes.end && bytes.begin < one.end; });
     }
 
-    std::array<std::vector<Bytes>, 2> unflushed_;
+    std::array<std::vector<Bytes>, 3> unflushed_;
     std::vector<Bytes> stale_;
 };
 

@@ -19,6 +19,12 @@ bool CanSampleClears(const Surface& surface) {
            });
 }
 
+RenderCache::Writer WriterOf(SurfaceImage::Use use) {
+    return use == SurfaceImage::Use::Drawn    ? RenderCache::Writer::Target
+           : use == SurfaceImage::Use::Stored ? RenderCache::Writer::Kernel
+                                              : RenderCache::Writer::Depth;
+}
+
 }  // namespace
 
 void CheckReadable(const GpuContext& gpu, const RenderCache::Bytes& bytes, bool isByPass) {
@@ -44,13 +50,13 @@ SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip
     memory_ = gpu.At(surface.address, EndOf(shape, mip, slice, lastSample)).data();
 
     const RenderCache::Bytes bytes = CachedBytes(mip);
-    if (use == Use::Drawn || use == Use::Stored) {
-        const auto writer = use == Use::Drawn ? RenderCache::Writer::Target : RenderCache::Writer::Kernel;
-        if (gpu.renderCache.IsContested(writer, bytes))
-            throw Refusal{"writes what another cache still holds, at " + Hex(bytes.begin)};
-        gpu.renderCache.Note(writer, bytes);
-    } else if (use == Use::Sampled || use == Use::Copied) {
+    if (use == Use::Sampled || use == Use::Copied) {
         CheckReadable(gpu, bytes, use == Use::Copied);
+    } else {
+        const RenderCache::Writer writer = WriterOf(use);
+        if (gpu.renderCache.IsContested(writer, bytes))
+            throw Refusal{"reaches what another cache still holds, at " + Hex(bytes.begin)};
+        if (use != Use::Tested) gpu.renderCache.Note(writer, bytes);
     }
 
     if (!surface.auxiliary.address) return;

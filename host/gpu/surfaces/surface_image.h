@@ -29,7 +29,8 @@ public:
         Stored,   // by a kernel
         Sampled,  // refused where something was written and is not readable yet, or only cleared
         Copied,   // by an internal pass: these flush, but invalidate nothing
-        Tested,   // depth and stencil that are only compared
+        Tested,   // depth and stencil that are only compared,
+        Updated,  // and those that may change
     };
 
     SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip, uint32_t slice, Use use);

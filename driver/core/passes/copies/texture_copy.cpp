@@ -35,21 +35,19 @@ PassRectangle RectangleOfAreas(const CopySide& to, const CopySide& from, const C
     return RectangleOfTexels(target, source);
 }
 
-// Draws a slice at a time, with the binding table surfaces(slice). Its first entry is the target. Depth tests read
-// memory past the caches of targets.
+// Draws a slice at a time, with the binding table surfaces(slice). Its first entry is the target.
 template <class Surfaces>
 HRESULT Draw(Device& device, const CopySide& to, const PassRectangle& rectangle, uint32_t slices, Surfaces surfaces,
              const CopyKernels& kernels = kCopyKernels) {
     const ResourceDesc& desc = to.resource.desc;
     const bool bySample = desc.sampleCount > 1;
-    InternalPass pass(device,
-                      {.kernel = bySample ? kernels.bySample : kernels.byTexel,
-                       .commands = bySample ? kInterpolatingPassOfSamples : kInterpolatingPass,
-                       .width = static_cast<uint32_t>(rectangle.right),
-                       .height = static_cast<uint32_t>(rectangle.bottom),
-                       .samples = desc.sampleCount,
-                       .isPrimary = desc.isPrimary,
-                       .closing = desc.IsDepthStencil() ? Barrier::FullCacheFlush : Barrier::TextureInvalidate});
+    InternalPass pass(device, {.kernel = bySample ? kernels.bySample : kernels.byTexel,
+                               .commands = bySample ? kInterpolatingPassOfSamples : kInterpolatingPass,
+                               .width = static_cast<uint32_t>(rectangle.right),
+                               .height = static_cast<uint32_t>(rectangle.bottom),
+                               .samples = desc.sampleCount,
+                               .isPrimary = desc.isPrimary,
+                               .closing = ClosingFor(to.resource)});
     pass.SetRectangles({&rectangle, 1});
     for (uint32_t slice = 0; slice < slices; ++slice) {
         auto table = surfaces(slice);

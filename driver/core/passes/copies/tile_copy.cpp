@@ -81,7 +81,8 @@ private:
                            .commands = IsToTiles() && Samples() > 1 ? kInterpolatingPassOfSamples : kInterpolatingPass,
                            .width = target.Get<surface::kWidth>(),
                            .height = target.Get<surface::kHeight>(),
-                           .samples = IsToTiles() ? Samples() : 1});
+                           .samples = IsToTiles() ? Samples() : 1,
+                           .closing = IsToTiles() ? ClosingFor(resource_) : Barrier::TextureInvalidate});
         pass.SetRectangles(std::span(rectangles).first(row.count));
         for (uint32_t slice = 0; slice < std::min(shape_.depth, depth - firstSlice); ++slice) {
             auto surfaces = surfacesOf(slice);

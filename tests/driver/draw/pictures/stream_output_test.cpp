@@ -74,6 +74,7 @@ TEST_P(StreamedVertices, FollowAnyDeclaration) {
             output.filled = 4 * UpTo(4);
             output.expected.assign(1 + UpTo(200), 0xABCDEF01);
             output.buffer = CreateBuffer(device, output.expected, D3D10_DDI_BIND_STREAM_OUTPUT);
+            if (UpTo(2)) device.ResourceCopy(output.buffer, CreateBuffer(device, output.expected, kVertices));
             shader.declaration.insert(shader.declaration.end(), output.entries.begin(), output.entries.end());
             shader.strides.push_back(output.stride);
         }

@@ -190,12 +190,15 @@ TEST_P(TiledResources, TestDepth) {
     device.ClearDepthStencilView(view, D3D10_DDI_CLEAR_DEPTH, 1, 0);
     device.ClearRenderTargetView(drawing.view, kRed.data());
     drawing.SetRectangle(-1, 1, 1, -1, 0.5f);
+    device.Draw(1, 0);  // nothing, but the clears wait no more
+    const Start first{};
+    device.UpdateTiles(depth, &first, &one, ByteVector(kTile).data(), 0);
     device.Draw(6, 0);
 
-    // Where no tile is, depth is 0, and nothing lies before it.
+    // Where no tile is, depth is 0 as well, and nothing lies before it.
     Pixels expected;
     for (UINT y = 0; y < kSize; ++y)
-        for (UINT x = 0; x < kSize; ++x) expected.push_back(x >= 128 && y >= 128 ? kRedTexel : 0xFFFFFFFF);
+        for (UINT x = 0; x < kSize; ++x) expected.push_back((x < 128) == (y < 128) ? kRedTexel : 0xFFFFFFFF);
     EXPECT_EQ(drawing.Picture(), expected);
 }
 
