@@ -163,7 +163,7 @@ void WriteOwnState(Device& device) {
     EmitBindings(device, device.shaders.on);
     if constexpr (kFamily == Family::Kin9) SetStencilOptimisation(device, WantsStencilOptimisation(device));
     RepeatHullStage(device);
-    if (device.shaders.writeUavs) EmitBarrier(device, Barrier::RenderTargetFlush);  // the draws before may write there
+    if (device.shaders.accessUavs) EmitBarrier(device, Barrier::RenderTargetFlush);  // the draws before may write there
 }
 
 // A tool may want other kernels for every draw.
@@ -236,7 +236,7 @@ bool IsWantedEarly(const Device& device) {
 
 // Whether every draw needs more than its primitive, even if nothing changes.
 bool NeedsMoreEachTime(const Device& device) {
-    return device.tool || IsProfiled(device, Stage::Pixel) || device.shaders.writeUavs || RepeatsHullStage(device) ||
+    return device.tool || IsProfiled(device, Stage::Pixel) || device.shaders.accessUavs || RepeatsHullStage(device) ||
            AwaitsPrograms(device) || device.info.Has(adapter_info::kPeriodicStall);
 }
 

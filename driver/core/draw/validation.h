@@ -34,10 +34,10 @@ inline constexpr uint32_t kPrimitiveBytes = 512;
 
 // The primitive as it has to be for what is bound now.
 [[gnu::always_inline]] inline Primitive AsBound(const Device& device, Primitive primitive) {
-    const StageMask writers = device.shaders.writeUavs;
+    const StageMask users = device.shaders.accessUavs;
     const bool onlyBeforePixels = kFamily == Family::Kin11 && device.info.Has(adapter_info::kPixelUavsNeedNoCoherency);
     primitive.predicated = device.predicationEnabled;
-    primitive.uavCoherency = onlyBeforePixels ? writers && !(writers & MaskOf(Stage::Pixel)) : writers != 0;
+    primitive.uavCoherency = onlyBeforePixels ? users && !(users & MaskOf(Stage::Pixel)) : users != 0;
     return primitive;
 }
 

@@ -111,7 +111,10 @@ void ControlPipe(GpuContext& gpu, CommandDwords command) {
     if (flags & kDepthCacheFlush) gpu.renderCache.Flush(RenderCache::Writer::Depth);
     if (flags & kDataFlush) gpu.renderCache.Flush(RenderCache::Writer::Kernel);
     if (flags & kTextureInvalidate) gpu.renderCache.Invalidate();
-    if (flags & kCsStall) gpu.valuesOnTheirWay.clear();
+    if (flags & kCsStall) {
+        gpu.renderCache.WaitForWork();
+        gpu.valuesOnTheirWay.clear();
+    }
     if (write == kWriteNothing) {
         // The address type of no write: Kin11 gives the bit another meaning.
         const bool needsMark = Bits(flags, 20, 20) || Bits(flags, 2, 2), marked = Bits(flags, 24, 24);

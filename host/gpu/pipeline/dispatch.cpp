@@ -120,6 +120,7 @@ void Dispatch(GpuContext& gpu, CommandDwords command) {
     if (Bits(command[0], 8, 8) && !gpu.Predicate()) return;
     const ThreadGroups groups = GroupsOf(gpu, command);
     if (!groups.x || !groups.y || !groups.z) return;
+    gpu.renderCache.BeginWork();
 
     const Descriptor descriptor = DescriptorOf(gpu, command);
     const uint64_t address = gpu.instructions + (descriptor[0] & ~0x3Fu);

@@ -110,6 +110,9 @@ void DrawPrimitive(GpuContext& gpu, CommandDwords command) {
     if (Bits(command[0], 8, 8) && !gpu.Predicate()) return;
     const DrawCounts counts = CountsOf(gpu, command);
     if (!counts.vertices || !counts.instances) return;
+    const bool isCoherent = Bits(command[0], 9, 9);
+    if (isCoherent) gpu.renderCache.WaitForWork();
+    gpu.renderCache.BeginWork();
     if (const PixelKernel* kernel = BoundPassKernel(gpu)) return DrawPass(gpu, command, counts, *kernel);
     const bool hasVertexKernel = Bits(gpu.RememberedOrZero(code::kVs)[7], 0, 0);
     const bool hasPixelKernel = Bits(gpu.Remembered(code::kPsExtra)[1], 31, 31);

@@ -22,6 +22,7 @@ public:
 
     void Note(Writer writer, Bytes written) {
         Add(unflushed_[static_cast<size_t>(writer)], written);
+        if (writer == Writer::Kernel) Add(stores_, written, earlierStores_);
     }
     State Of(Bytes bytes) const {
         const bool isUnflushed = std::ranges::any_of(unflushed_, [&](const auto& all) { return Holds(all, bytes); });
@@ -40,10 +41,18 @@ public:
     }
     void Invalidate() { stale_.clear(); }
 
+    // Kernels run beside those of earlier work, until something waits for that.
+    void BeginWork() { earlierStores_ = stores_.size(); }
+    void WaitForWork() {
+        stores_.clear();
+        earlierStores_ = 0;
+    }
+    bool IsBeingStored(Bytes bytes) const { return Holds(std::span(stores_).first(earlierStores_), bytes); }
+
 private:
     // Most is written again and again.
-    static void Add(std::vector<Bytes>& all, Bytes written) {
-        if (all.empty() || all.back() != written) all.push_back(written);
+    static void Add(std::vector<Bytes>& all, Bytes written, size_t first = 0) {
+        if (all.size() == first || all.back() != written) all.push_back(written);
     }
     static bool Holds(std::span<const Bytes> all, Bytes bytes) {
         return std::ranges::any_of(all,
@@ -52,6 +61,8 @@ private:
 
     std::array<std::vector<Bytes>, 3> unflushed_;
     std::vector<Bytes> stale_;
+    std::vector<Bytes> stores_;  // of kernels, since something waited for them
+    size_t earlierStores_ = 0;   // so many of them by others than those that run now
 };
 
 }  // namespace host

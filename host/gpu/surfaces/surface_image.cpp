@@ -27,6 +27,11 @@ RenderCache::Writer WriterOf(SurfaceImage::Use use) {
 
 }  // namespace
 
+void CheckStored(const GpuContext& gpu, const RenderCache::Bytes& bytes) {
+    if (gpu.renderCache.IsBeingStored(bytes))
+        throw Refusal{"reaches what kernels of earlier work may be writing, at " + Hex(bytes.begin)};
+}
+
 void CheckReadable(const GpuContext& gpu, const RenderCache::Bytes& bytes, bool isByPass) {
     switch (gpu.renderCache.Of(bytes)) {
         case RenderCache::State::Unflushed:
@@ -56,6 +61,7 @@ SurfaceImage::SurfaceImage(GpuContext& gpu, const Surface& surface, uint32_t mip
         const RenderCache::Writer writer = WriterOf(use);
         if (gpu.renderCache.IsContested(writer, bytes))
             throw Refusal{"reaches what another cache still holds, at " + Hex(bytes.begin)};
+        if (use == Use::Stored) CheckStored(gpu, bytes);
         if (use != Use::Tested) gpu.renderCache.Note(writer, bytes);
     }
 

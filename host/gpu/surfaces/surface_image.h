@@ -20,6 +20,8 @@ enum class BlockState : uint8_t {
 
 // Refuses memory that was written and would be read as it was before.
 void CheckReadable(const GpuContext& gpu, const RenderCache::Bytes& bytes, bool isByPass = false);
+// The same for kernels that read what others store.
+void CheckStored(const GpuContext& gpu, const RenderCache::Bytes& bytes);
 
 // One slice of a mip. Elements of compressed formats count as texels.
 class SurfaceImage {

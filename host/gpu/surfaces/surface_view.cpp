@@ -110,6 +110,7 @@ std::span<std::byte> SurfaceView::BytesToWrite() const {
 
 std::span<std::byte> SurfaceView::Bytes() const {
     if (surface_.type != SurfaceType::Buffer) return {};
+    if (use_ == Use::Written) CheckStored(*gpu_, AllBytes());
     return gpu_->At(surface_.address, surface_.shape.rowPitch);
 }
 

@@ -70,6 +70,32 @@ TEST_P(BufferDraws, TakeArgumentsFromABuffer) {
     EXPECT_THAT(Drawn(), ElementsAre(3));
 }
 
+// Through the view that both of them have.
+TEST_P(BufferDraws, ReadWhatTheOneBeforeHasStored) {
+    const RawBuffer stored = CreateRaw(device, {0});
+    device.SetRenderTargets(&drawing.view, 1, 7, {}, &stored.write, nullptr, 1, 1, 1, 1);
+    SetSquares(2);
+    device.PsSetShader(device.Create(ShaderFromText(R"(
+        ps_5_0
+        dcl_uav_raw u1
+        dcl_output o0.xyzw
+        store_raw u1.x, l(0), l(1.0)
+        mov o0, l(1.0)
+        ret
+    )")));
+    device.Draw(6, 0);
+    device.PsSetShader(device.Create(ShaderFromText(R"(
+        ps_5_0
+        dcl_uav_raw u1
+        dcl_output o0.xyzw
+        ld_raw r0.x, l(0), u1.x
+        mov o0, r0.xxxx
+        ret
+    )")));
+    device.Draw(6, 6);
+    EXPECT_THAT(Drawn(), ElementsAre(0, 1));
+}
+
 // --- many at once ----------------------------------------------------------------------------------------------------
 
 class MultiDraws : public BufferDraws {

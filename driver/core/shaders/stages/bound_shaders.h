@@ -23,7 +23,7 @@ struct BoundShaders {
     bool drawsOneInstance = false;
 
     StageMask on = 0;              // stages that have a program,
-    StageMask writeUavs = 0;       // those whose program writes unordered-access views,
+    StageMask accessUavs = 0;      // those whose program reads or writes unordered-access views,
     StageMask countInstances = 0;  // those whose program depends on whether a draw has one instance or several,
     StageMask tryAgain = 0;        // and those for which the next draw may find a better one, or memory for one
 

@@ -121,7 +121,7 @@ bool ReadsViews(const BoundShader& bound) {
     BoundShader& bound = shaders.At(stage);
     const CompiledProgram* const program = bound.program ? bound.program->compiled : nullptr;
     SetBit(shaders.on, stage, program != nullptr);
-    SetBit(shaders.writeUavs, stage, program && program->writesUavs);
+    SetBit(shaders.accessUavs, stage, program && program->accessesUavs);
     if (stage == Stage::Vertex) SetBit(shaders.countInstances, stage, program && CountsInstances(*program));
     const GroupsRead& groups = kGroupsRead[static_cast<size_t>(stage)];
     SentState& sent = device.live.sent;
