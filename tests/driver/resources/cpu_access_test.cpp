@@ -120,6 +120,30 @@ TEST_P(CpuAccess, TexturesAreMappedOnlyWhileTheyAreWritten) {
     EXPECT_EQ(device.Contents<uint8_t>(mesh).back(), large.back());
 }
 
+// Text is often drawn from a large texture, to which letters are added one by one, and worlds grow in a large buffer.
+TEST_P(CpuAccess, LargeResourcesAreNotMappedForSmallUpdates) {
+    constexpr UINT kSize = 1024;
+    const auto letters = device.Create(Texture{.width = kSize, .height = kSize, .bind = kSampled});
+    const auto world = device.Create(Buffer{.size = 2 << 20, .bind = kVertices});
+    const ByteVector contents = Pattern(16 * 4, 1);
+    const auto update = [&](INT place) {
+        const D3D10_DDI_BOX letter{place, 0, 0, place + 16, 1, 1}, part{place * 4, 0, 0, place * 4 + 64, 1, 1};
+        device.Update(letters, contents.data(), 64, 0, 0, &letter);
+        device.Update(world, contents.data(), 0, 0, 0, &part, D3D11_1DDI_COPY_NO_OVERWRITE);
+    };
+    update(0);
+    device.Finish();
+    adapter.kernel.KeepCalls();
+    for (INT place = 16; place < 160; place += 16) update(place);
+    EXPECT_EQ(std::ranges::count(adapter.kernel.TakeCalls(), "pfnLock2Cb"), 0);
+    const ByteVector texels = ReadMapped(device, letters, {kSize * 4, kSize}),
+                     vertices = device.Contents<uint8_t>(world);
+    for (size_t i = 0; i < 160 * 4; ++i) {
+        ASSERT_EQ(texels[i], contents[i % 64]);
+        ASSERT_EQ(vertices[i], contents[i % 64]);
+    }
+}
+
 // --- what the GPU does before --------------------------------------------------------------------------------------
 
 TEST_P(CpuAccess, MapsShowWhatTheGpuHasYetToDo) {

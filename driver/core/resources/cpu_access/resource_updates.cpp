@@ -159,10 +159,26 @@ HRESULT UploadThroughCopy(Device& device, const Update& update) {
     return Failed(hr) ? hr : LimitUploads(device, copyBytes);
 }
 
+uint64_t BytesOf(const Update& update) {
+    const D3D10_DDI_BOX& box = update.box;
+    if (update.resource.desc.IsBuffer()) return box.right - box.left;
+    const FormatInfo& format = update.resource.desc.Format();
+    return uint64_t{PitchesOf(format, box, RowBytesOf(format, box)).slice} * (box.back - box.front);
+}
+
+// The kernel driver maps all of the memory, however little is written.
+constexpr uint32_t kWorthMappingMuch = 64 << 10;  // bytes of an update
+bool TakesMuchMapping(const GpuAllocation& memory) {
+    constexpr uint32_t kMuch = 1 << 20;
+    return !memory.cpuAddress && memory.surfaceSize > kMuch;
+}
+
 // Fails when the GPU uses the resource, or only it may write there or knows whether to, or when the process has no
-// addresses left for so much memory: then the GPU writes the update.
+// addresses left for so much memory: then the GPU writes the update, as it does where that takes less.
 HRESULT WriteInPlace(Device& device, const Update& update) {
     if (update.resource.desc.IsHiddenFromCpu() || device.predicationEnabled) return D3DDDIERR_WASSTILLDRAWING;
+    const bool takesMuch = TakesMuchMapping(update.resource.AllocationOf(update.subresource));
+    if (takesMuch && BytesOf(update) < kWorthMappingMuch) return D3DDDIERR_WASSTILLDRAWING;
     SubresourceMapping mapping;
     const HRESULT hr =
         mapping.Lock(device, LockFlags::Write | LockFlags::DonotWait, update.resource, update.subresource);
@@ -189,9 +205,10 @@ HRESULT Upload(Device& device, const Update& update) {
 constexpr uint32_t kInputs = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER;
 
 // The process may have no addresses for a large mesh, which the GPU still reaches.
-bool IsMappable(Device& device, Resource& buffer) {
-    return buffer.ring.capacity != 0 ||
-           Succeeded(LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, buffer.main));
+bool IsMappable(Device& device, Resource& buffer, uint32_t writtenBytes) {
+    if (buffer.ring.capacity != 0) return true;
+    if (TakesMuchMapping(buffer.main) && writtenBytes < kWorthMappingMuch) return false;
+    return Succeeded(LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, buffer.main));
 }
 
 // Only the GPU knows whether the predicate holds.
@@ -200,7 +217,8 @@ bool IsWrittenByCpu(Device& device, Resource& resource, const D3D10_DDI_BOX* par
     if (device.predicationEnabled || desc.IsTiled()) return false;
     if (desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER)) return true;
     const bool isWhole = !part || (part->left <= 0 && part->right >= static_cast<INT>(desc.ByteSize()));
-    return desc.Binds(kInputs) && (isWhole || copyFlags != 0) && IsMappable(device, resource);
+    const uint32_t bytes = isWhole ? desc.ByteSize() : part->right - part->left;
+    return desc.Binds(kInputs) && (isWhole || copyFlags != 0) && IsMappable(device, resource, bytes);
 }
 
 }  // namespace
