@@ -34,13 +34,13 @@ bool MayAwaitClears(const ResourceDesc& desc) {
 // Buffers that are often written anew have room for several contents from the start, as far as their last page goes.
 DiscardRing RingFor(const ResourceDesc& desc) {
     constexpr uint32_t kSlotAlignment = 16;  // more than any binding wants of its first byte
+    if (!desc.IsBuffer() || desc.IsTiled() || desc.IsTilePool()) return {};
+    if (desc.IsShared()) return {};  // others see the memory that it has now
     const bool isInput = desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER) &&
                          !desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
     const bool isUpdated =
         desc.usage == D3D10_DDI_USAGE_DEFAULT && (isInput || desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER));
-    if (desc.IsShared()) return {};  // others see the memory that it has now
-    if (desc.IsTiled() || desc.IsTilePool()) return {};
-    if (!desc.IsBuffer() || !(isUpdated || desc.usage == D3D10_DDI_USAGE_DYNAMIC)) return {};
+    if (!isUpdated && desc.usage != D3D10_DDI_USAGE_DYNAMIC) return {};
     if (desc.ByteSize() == 0 || desc.ByteSize() > DiscardRing::kMostBytes) return {};
 
     const uint32_t slotSize = RoundUp(desc.ByteSize(), kSlotAlignment);
