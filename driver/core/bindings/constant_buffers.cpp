@@ -144,17 +144,25 @@ void NoteNewConstants(Device& device, const Resource& buffer) {
 
 namespace {
 
-HRESULT Prepare(Device& device, Resource& buffer, bool isCopied) {
+HRESULT Prepare(Device& device, Resource& buffer, bool waits) {
     if (const HRESULT hr = PrepareResourceForUse(device, buffer); Failed(hr)) return hr;
-    if (!isCopied || !IsPending(device, buffer.main.lastWriteFence)) return S_OK;
+    if (!waits || !IsPending(device, buffer.main.lastWriteFence)) return S_OK;
     CpuMapping mapping;
     const HRESULT hr = mapping.Lock(device, LockFlags::Read, buffer.main);
     if (Failed(hr)) ReportError(device, hr, ErrorSite::Memory);
     return hr;
 }
 
-// What the program doesn't read may stay as it is.
-HRESULT PrepareStage(Device& device, StageBindings& bindings) {
+uint32_t CopiedBytes(const PushedConstants& pushed, uint32_t slot) {
+    return kVectorBytes *
+           std::ranges::count_if(pushed.vectors, [=](PushedVector vector) { return vector.slot == slot; });
+}
+
+// What the program doesn't read may stay as it is. While the GPU has still to write some that are copied, the stage
+// stays unready.
+HRESULT PrepareStage(Device& device, Stage stage) {
+    StageBindings& bindings = device.bindings.At(stage);
+    uint32_t bytesForGpu = MostLateBytes(device);
     const uint32_t copied = device.traits.GathersConstants() ? 0 : bindings.pushed.VectorSlots();
     const uint32_t read = copied | bindings.usedConstants;
     HRESULT hr = S_OK;
@@ -162,8 +170,13 @@ HRESULT PrepareStage(Device& device, StageBindings& bindings) {
         const uint32_t mask = 1u << slot;
         Resource* const buffer = ResourceFrom(bindings.constants[slot].hBuffer);
         if (!buffer || !IsUnready(device, *buffer)) return;
-        const HRESULT result = read & mask ? Prepare(device, *buffer, copied & mask) : S_OK;
+        const uint32_t bytes = copied & mask ? CopiedBytes(bindings.pushed, slot) : 0;
+        const bool waits = bytes > bytesForGpu;
+        if (!waits) bytesForGpu -= bytes;
+        const HRESULT result = read & mask ? Prepare(device, *buffer, waits) : S_OK;
         if (Failed(result)) hr = result;
+        if (bytes != 0 && IsPending(device, buffer->main.lastWriteFence))
+            device.bindings.unreadyStages |= MaskOf(stage);
         if (Failed(result) || IsUnready(device, *buffer)) bindings.unreadyConstants |= mask;  // for another program
     });
     return hr;
@@ -175,7 +188,7 @@ HRESULT PrepareConstants(Device& device, StageMask stages) {
     HRESULT hr = S_OK;
     device.bindings.unreadyStages &= ~stages;
     ForEachStage(stages, [&](Stage stage) {
-        if (const HRESULT failure = PrepareStage(device, device.bindings.At(stage)); Failed(failure)) hr = failure;
+        if (const HRESULT failure = PrepareStage(device, stage); Failed(failure)) hr = failure;
     });
     if (Failed(hr)) device.bindings.unreadyStages |= stages;
     return hr;

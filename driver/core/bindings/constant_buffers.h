@@ -11,7 +11,7 @@ namespace CORE {
 void NoteNewConstants(Device& device, const Resource& buffer);
 
 // For draws (draw_bindings.h). Carries out what waits for the buffers that these stages read, and waits for what the
-// GPU writes and the CPU copies. That may lose state, as any flush.
+// GPU writes and the CPU copies, unless that is little: then the stages stay unready. May lose state, as any flush.
 HRESULT PrepareConstants(Device& device, StageMask stages);
 
 // Puts what a stage's table lacks of them there. The need is that of whatever is bound.

@@ -16,6 +16,18 @@ SpaceNeed NeedOfBindings(const Device& device, Stage stage) {
     return need;
 }
 
+uint32_t BytesOfLateBindings(const Device& device, StageMask on) {
+    return std::popcount(device.bindings.unreadyStages & on) * kLateConstantBytes;
+}
+
+void EmitLateBindings(Device& device, StageMask on) {
+    StateMarks& marks = device.marks;
+    const StageMask late = marks.DueConstants() & device.bindings.unreadyStages & on;
+    ForEachStage(late, [&](Stage stage) { EmitLateConstants(device, stage); });
+    marks.cbRangesDirty &= ~late;
+    marks.driverConstantsDirty &= ~late;
+}
+
 namespace {
 
 template <Stage stage>

@@ -19,6 +19,10 @@ HRESULT PrepareBindings(Device& device, StageMask on);
 SpaceNeed NeedOfBindings(const Device& device, Stage stage);
 inline constexpr SpaceNeed kNeedOfStageOff{.commands = SizeOf<PushConstants, GatherConstants>};
 
+// For stages that still aren't ready: they read constants that the GPU has yet to write. These come before the others.
+uint32_t BytesOfLateBindings(const Device& device, StageMask on);  // of commands, beside the other needs
+void EmitLateBindings(Device& device, StageMask on);
+
 // Writes what has changed.
 void EmitBindings(Device& device, StageMask on);
 

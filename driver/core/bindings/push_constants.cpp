@@ -1,5 +1,6 @@
 #include "driver/core/bindings/push_constants.h"
 
+#include "driver/common/round_up.h"
 #include "driver/core/bindings/bindings.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/space.h"
@@ -42,12 +43,16 @@ uint32_t TableBytes(const PushedConstants& pushed) {
     for (; bytes != 0; bytes -= kVectorBytes, to += kVectorBytes, from += kVectorBytes) Copy16Bytes(to, from);
 }
 
+uint32_t BytesThere(const ConstantPiece& piece, const BoundConstants& bound) {
+    return piece.offset < bound.size ? std::min(piece.size, bound.size - piece.offset) : 0;
+}
+
 // What is not bound, or lies behind the end, is 0.
 [[gnu::noinline]] void CopyWhatIsThere(Device& device, std::byte* to, const ConstantPiece& piece,
                                        const BoundConstants& bound) {
     CpuMapping mapping;
     Resource* const buffer = ResourceFrom(bound.hBuffer);
-    uint32_t there = buffer && piece.offset < bound.size ? std::min(piece.size, bound.size - piece.offset) : 0;
+    uint32_t there = buffer ? BytesThere(piece, bound) : 0;
     const HRESULT hr =
         there ? mapping.Lock(device, LockFlags::Read | LockFlags::IgnoreSync, buffer->main) : HRESULT{S_OK};
     if (Failed(hr)) there = 0;
@@ -151,7 +156,60 @@ PushConstants::Buffer OneEmptyRegister(Device& device) {
     device.commands.stream.Write(constants);
 }
 
+// --- copied by the GPU -----------------------------------------------------------------------------------------------
+
+constexpr uint32_t kMostLateDwords = 32;
+constexpr std::array<uint32_t, 512> kLateRoom{};  // commands that do nothing, until copies take their place
+static_assert(kMostLateDwords * SizeOf<MiCopyMemMem> <= sizeof kLateRoom);
+static_assert(sizeof kLateRoom + 3 * kBarrierBytes <= kLateConstantBytes);
+
+void MakeLateRoom(Device& device) {
+    CommandBuffer& commands = device.commands;
+    LateCopies& copies = commands.lateCopies;
+    copies.timesFull += copies.stream.base != nullptr;
+    copies.stream = {commands.stream.next, sizeof kLateRoom, 0};
+    commands.stream.WriteReady(kLateRoom);
+    ForceBarrier(device, Barrier::ReadCacheInvalidate);
+}
+
+// The vectors will lie from `to` on.
+void CopyLateVectors(Device& device, const StageBindings& bindings, GpuAddress to) {
+    const bool isGlobal = IsGlobalAddress(device, MemoryUsage::MemoryCopy);
+    std::array<MiCopyMemMem, kMostLateDwords> copies;
+    uint32_t count = 0;
+    for (const ConstantPiece& piece : bindings.pushed.pieces->pieces) {
+        const BoundConstants& bound = bindings.constants[piece.slot];
+        Resource* const buffer = ResourceFrom(bound.hBuffer);
+        if (buffer && IsPending(device, buffer->main.lastWriteFence)) {
+            ReferenceAllocation(device, buffer->main, false);
+            FlushWrites(device, buffer->main);
+            const GpuAddress from = AddressOf(buffer->main, buffer->currentOffset + bound.offset + piece.offset);
+            for (uint32_t byte = 0; byte < BytesThere(piece, bound); byte += sizeof(uint32_t))
+                copies[count++] = {to + byte, from + byte, isGlobal};
+        }
+        to += piece.size;
+    }
+    CommandStream& stream = device.commands.lateCopies.stream;
+    if (stream.Room() < count * SizeOf<MiCopyMemMem>) MakeLateRoom(device);
+    for (const MiCopyMemMem& copy : std::span(copies).first(count)) stream.Write(copy);
+}
+
 }  // namespace
+
+// To wait once is cheaper than very many copies.
+uint32_t MostLateBytes(const Device& device) {
+    constexpr uint32_t kOftenFull = 16;
+    return device.commands.lateCopies.timesFull < kOftenFull ? kMostLateDwords * sizeof(uint32_t) : 0;
+}
+
+// The CPU copies old contents to the same place before the GPU runs.
+void EmitLateConstants(Device& device, Stage stage) {
+    const StageBindings& bindings = device.bindings.At(stage);
+    const StateHeap& heap = device.commands.dynamicHeap;
+    const uint32_t begin = RoundUp(heap.used, kConstantRegisterBytes);
+    CopyLateVectors(device, bindings, heap.Address(begin + OwnRegisters(bindings.pushed) * kConstantRegisterBytes));
+    EmitAllKinds(device, stage);
+}
 
 // Most programs want nothing but vectors.
 template <Stage stage>

@@ -38,4 +38,9 @@ SpaceNeed PushConstantNeed(const Device& device, Stage stage);
 template <Stage stage>
 void EmitPushConstants(Device& device);
 
+// The same for a stage some of whose vectors the GPU has still to write: it copies these itself, if there aren't more.
+uint32_t MostLateBytes(const Device& device);
+inline constexpr uint32_t kLateConstantBytes = 2304;  // of commands, beside the other need
+void EmitLateConstants(Device& device, Stage stage);
+
 }  // namespace CORE

@@ -83,6 +83,7 @@ void FlushWriteCaches(Device& device, GpuAllocation& memory) {
     memory.isInWriteCaches = std::ranges::count(bindings.outputs.memory, &memory) != 0 ||
                              bindings.outputs.uavs.Has(memory) || bindings.computeUavs.Has(memory);
     if (memory.lastWriteFence != device.commands.batchFence) return;
+    device.commands.lateCopies.stream = {};
     EmitBarrier(device, Barrier::FullCacheFlush);
     EmitBarrier(device, Barrier::ReadCacheInvalidate);
 }

@@ -19,6 +19,7 @@ void StartBatch(Device& device) {
     CommandBuffer& commands = device.commands;
     RewindHeaps(device);
     commands.doneBarriers = NoWorkYet;
+    commands.lateCopies = {};
     commands.pipeline = Pipeline::ThreeD;
     commands.poolsActive = false;
     commands.submitData.pipeline &= ~kPipelineUseMask;

@@ -22,6 +22,13 @@ struct BatchMemoryPool;
 struct SubmissionLog;
 struct IndirectDrawHelper;
 
+// Room for the GPU to copy constants that it has written itself. It lies behind a flush, and serves later draws, too,
+// until there is something else to flush.
+struct LateCopies {
+    CommandStream stream;
+    uint32_t timesFull = 0;  // in this batch
+};
+
 struct CommandBuffer {
     CommandBuffer();
     ~CommandBuffer();
@@ -61,6 +68,8 @@ struct CommandBuffer {
     uint32_t refusedBatches = 0;
     bool isInSeries = false;
     HRESULT seriesRefusal = S_OK;  // of a batch on which this one builds
+
+    LateCopies lateCopies;
 
     GpuAllocation markers;  // small values that batches write (Marker)
     GpuAllocation instructions;

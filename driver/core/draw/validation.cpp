@@ -147,7 +147,9 @@ void WorkOutNeed(Device& device) {
 // May lose what was sent.
 [[gnu::noinline]] HRESULT GetReady(Device& device) {
     if (const HRESULT hr = PrepareBindings(device, device.shaders.on); Failed(hr)) return hr;
-    return EnsureSpace(device, device.bindings.needOfDraws);
+    SpaceNeed need = device.bindings.needOfDraws;
+    need.commands += BytesOfLateBindings(device, device.shaders.on);
+    return EnsureSpace(device, need);
 }
 
 // Whether the stencil test could spare pixels a shader that may drop some of them itself, and that gains by it.
@@ -204,6 +206,7 @@ NextDraws DrawsAfterThis(const Device& device) {
         }
         ReturnTo3DPipeline(device);
         if (device.marks.urbDirty) device.live.kept->DivideVertexSpace(device);
+        if (!AreBindingsReady(device, device.shaders.on)) EmitLateBindings(device, device.shaders.on);
         device.draws.next = DrawsAfterThis(device);
         return true;
     }

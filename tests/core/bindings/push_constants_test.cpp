@@ -7,7 +7,10 @@
 #include "driver/core/hardware/commands/constants.h"
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/resources/resource.h"
+#include "driver/core/shaders/shader_object.h"
+#include "tests/colors.h"
 #include "tests/core/core_test.h"
+#include "tests/drawing.h"
 
 #include <numeric>
 
@@ -65,14 +68,15 @@ TEST_F(SUITE(PushConstants), ComeInTheirOrder) {
     EXPECT_THAT(Registers(), testing::IsEmpty());
 }
 
-// The buffer's contents are on their way through the GPU.
+// The buffer's contents are on their way through the GPU, and too many for it to copy them.
 TEST_F(SUITE(PushConstants), WaitForWhatTheGpuWrites) {
     adapter.kernel.SetGpuPace(host::Pace::Late);
-    const auto buffer = device.Create(host::Buffer{.size = 64, .bind = D3D10_DDI_BIND_CONSTANT_BUFFER});
+    const auto buffer = device.Create(host::Buffer{.size = 256, .bind = D3D10_DDI_BIND_CONSTANT_BUFFER});
     device.VsSetConstantBuffers(0, 1, &buffer, nullptr, nullptr);
-    constexpr PushedVector kVector[] = {{0, 0}};
-    const ConstantPieces pieces(kVector);
-    pushed.vectors = kVector;
+    std::array<PushedVector, 16> vectors;
+    for (uint16_t i = 0; i < vectors.size(); ++i) vectors[i] = {0, i};
+    const ConstantPieces pieces(vectors);
+    pushed.vectors = vectors;
     pushed.pieces = &pieces;
     for (uint32_t value = 1; value < 4; ++value) {
         GpuAllocation& memory = ResourceFrom(buffer)->main;
@@ -81,6 +85,73 @@ TEST_F(SUITE(PushConstants), WaitForWhatTheGpuWrites) {
         stream.Write(MiStoreQword{AddressOf(memory), value, IsGlobalAddress(core, MemoryUsage::FenceStore)});
         EXPECT_EQ(Registers()[0], value);
     }
+}
+
+// Pixels add a colour that the GPU has written to one that the CPU brings for every draw.
+class SUITE(ComputedConstants) : public CoreTest {
+protected:
+    static constexpr UINT kPixels = 300;
+
+    SUITE(ComputedConstants)() {
+        drawing.SetVertices({{-1, 1}, {3, 1}, {-1, -3}});
+        const auto pixels = device.Create(ShaderFromText(R"(
+            ps_5_0
+            dcl_constantbuffer cb0[1], immediateIndexed
+            dcl_constantbuffer cb1[3], immediateIndexed
+            dcl_output o0.xyzw
+            add o0, cb0[0], cb1[2]
+            ret
+        )"));
+        device.VsSetShader(device.Create(ShaderFromText(kPassPosition)));
+        device.PsSetShader(pixels);
+        WaitForBestProgram(core, *ShaderFrom(pixels));
+        device.PsSetConstantBuffers(1, 1, &computed, nullptr, nullptr);
+        device.Finish();
+        adapter.kernel.SetGpuPace(host::Pace::Late);
+    }
+
+    void Compute(bool isBlue) { device.ResourceCopy(computed, isBlue ? blue : black); }
+
+    // Answers with what the pixel should be.
+    uint32_t Draw(UINT pixel, bool isBlue) {
+        const bool isGreen = pixel % 3;
+        const auto color = CreateBuffer(device, std::vector<Color>{isGreen ? kGreen : kRed}, kConstants);
+        device.PsSetConstantBuffers(0, 1, &color, nullptr, nullptr);
+        const D3D10_DDI_VIEWPORT place{static_cast<float>(pixel), 0, 1, 1, 0, 1};
+        device.SetViewports(1, 0, &place);
+        device.Draw(3, 0);
+        return (isGreen ? kGreenTexel : kRedTexel) | (isBlue ? 0xFF0000 : 0);
+    }
+
+    Drawing drawing{device, kPixels, 1};
+    const D3D10DDI_HRESOURCE computed = CreateBuffer(device, std::vector<Color>(3), kConstants),
+                             black = CreateBuffer(device, std::vector<Color>(3), kVertices),
+                             blue = CreateBuffer(device, std::vector<Color>(3, {0, 0, 1, 0}), kVertices);
+};
+
+TEST_F(SUITE(ComputedConstants), LetNobodyWait) {
+    adapter.kernel.KeepSubmissions();
+    Pixels expected;
+    for (UINT pixel = 0; pixel < kPixels; ++pixel) {
+        const bool isBlue = pixel / 10 % 2;
+        if (pixel % 10 == 0) Compute(isBlue);
+        expected.push_back(Draw(pixel, isBlue));
+    }
+    EXPECT_THAT(adapter.kernel.TakeSubmissions(), testing::IsEmpty());
+    EXPECT_EQ(drawing.Picture(), expected);
+}
+
+TEST_F(SUITE(ComputedConstants), AreTheOldOnesAfterARefusedBatch) {
+    Compute(true);
+    Draw(0, true);
+    device.Flush(0, 0);
+    Compute(false);
+    Draw(0, false);
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+    device.Flush(0, 0);
+    EXPECT_THAT(device.TakeErrors(), testing::Not(testing::IsEmpty()));
+    const uint32_t expected = Draw(0, true);
+    EXPECT_EQ(drawing.Picture()[0], expected);
 }
 
 }  // namespace

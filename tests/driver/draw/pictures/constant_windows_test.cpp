@@ -67,6 +67,7 @@ protected:
 
     void Change(ConstantBuffer& buffer) {
         Fill(buffer);
+        if (UpTo(3) == 0) return device.ResourceCopy(buffer.handle, CreateBuffer(device, buffer.rows, kConstants));
         if (!buffer.isDynamic) return device.Update(buffer.handle, buffer.rows.data());
         std::memcpy(device.Map(buffer.handle, D3D10_DDI_MAP_WRITE_DISCARD).pData, buffer.rows.data(),
                     buffer.rows.size() * sizeof buffer.rows[0]);
@@ -196,6 +197,7 @@ TEST_P(ConstantWindows, ReachEveryStage) {
     const RawBuffer computed = CreateRaw(device, {0});
     device.CsSetUnorderedAccessViews(0, 1, &computed.write, nullptr);
     for (int i = 0; i < 6; ++i) AddBuffer();
+    if (UpTo(2)) adapter.kernel.SetGpuPace(host::Pace::Late);
 
     for (int draw = 0; draw < 100; ++draw) {
         if (draw % 10 == 0) SetShaders();
