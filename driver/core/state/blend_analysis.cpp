@@ -119,25 +119,25 @@ BlendOutcomes OutcomesOf(const TargetDesc& target, BlendFactorIs blendFactor) {
 
 // --- reductions ----------------------------------------------------------------------------------------------------
 
-// Blending in numbers: the source's colour and alpha are 2 unless they are assumed to be 0 or 1, the target is 3. What
-// no assumption makes known is no number, and equals nothing.
+// Blending in numbers: the source's colour and alpha are 2 unless they are assumed to be 0 or 1, and the target's are 3
+// and 5. What no assumption makes known is no number, and equals nothing.
 class Sums {
 public:
-    static constexpr float kSource = 2, kTarget = 3;
+    static constexpr float kSource = 2, kTargetColor = 3, kTargetAlpha = 5;
 
     Sums(const TargetDesc& target, float color, float alpha)
         : color_(color),
           alpha_(alpha),
           isAlphaWritten_(target.RenderTargetWriteMask & kAlphaChannel),
           colorSource_(color * ValueOf(target.SrcBlend)),
-          colorTarget_(kTarget * ValueOf(target.DestBlend)),
+          colorTarget_(kTargetColor * ValueOf(target.DestBlend)),
           alphaSource_(alpha * ValueOf(target.SrcBlendAlpha)),
-          alphaTarget_(kTarget * ValueOf(target.DestBlendAlpha)) {}
+          alphaTarget_(kTargetAlpha * ValueOf(target.DestBlendAlpha)) {}
 
-    bool ColorKeeps() const { return Keeps(colorSource_, colorTarget_); }
-    bool ColorKeepsEitherWay() const { return ColorKeeps() || Keeps(colorTarget_, colorSource_); }
-    bool AlphaKeeps() const { return !isAlphaWritten_ || Keeps(alphaSource_, alphaTarget_); }
-    bool AlphaKeepsEitherWay() const { return AlphaKeeps() || Keeps(alphaTarget_, alphaSource_); }
+    bool ColorKeeps() const { return colorSource_ == 0 && colorTarget_ == kTargetColor; }
+    bool ColorKeepsEitherWay() const { return ColorKeeps() || (colorTarget_ == 0 && colorSource_ == kTargetColor); }
+    bool AlphaKeeps() const { return !isAlphaWritten_ || (alphaSource_ == 0 && alphaTarget_ == kTargetAlpha); }
+    bool AlphaKeepsEitherWay() const { return AlphaKeeps() || (alphaTarget_ == 0 && alphaSource_ == kTargetAlpha); }
     bool Keep() const { return ColorKeeps() && AlphaKeeps(); }
 
     bool Replace(float alpha) const {
@@ -145,8 +145,6 @@ public:
     }
 
 private:
-    static bool Keeps(float nothing, float target) { return nothing == 0 && target == kTarget; }
-
     float ValueOf(Factor factor) const {
         switch (factor) {
             case D3D10_DDI_BLEND_ZERO:
@@ -162,11 +160,13 @@ private:
             case D3D10_DDI_BLEND_INV_SRC_ALPHA:
                 return 1 - alpha_;
             case D3D10_DDI_BLEND_DEST_ALPHA:
-            case D3D10_DDI_BLEND_DEST_COLOR:
-                return kTarget;
+                return kTargetAlpha;
             case D3D10_DDI_BLEND_INV_DEST_ALPHA:
+                return 1 - kTargetAlpha;
+            case D3D10_DDI_BLEND_DEST_COLOR:
+                return kTargetColor;
             case D3D10_DDI_BLEND_INV_DEST_COLOR:
-                return 1 - kTarget;
+                return 1 - kTargetColor;
             default:
                 return std::numeric_limits<float>::quiet_NaN();
         }

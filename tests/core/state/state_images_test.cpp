@@ -84,6 +84,7 @@ TEST(SUITE(BlendAnalysis), FindsWhatPixelsCanSpare) {
         {Blends({kZero, kColor}, {kZero, kAlpha}), Depends, KeepsAtAlphaOne, 8, true},
         {Blends({kOne, kInverseColor}, kNothing), Depends, Keeps, 11},
         {Blends({kTargetColor, kZero}, {kTargetAlpha, kZero}), Depends, KeepsAtAlphaOne, 8, true},
+        {Blends({kTargetAlpha, kZero}, kNothing), Depends, Keeps, 0},  // white takes the alpha
         {Blends({kOne, kZero}, {kZero, kOne, kSubtract}), Replaces, Depends, 0},
         {Blends({kZero, kOne, kReverse}, {kOne, kZero, kReverse}), Keeps, Depends, 0},
         {Blends({kOne, kOne, kMin}, {kOne, kOne, kMax}), Depends, Depends, 0, true},
