@@ -160,8 +160,9 @@ HRESULT Map(Device& device, Resource& resource, uint32_t subresource, D3D10_DDI_
     return ResultOfException();
 }
 
-// Subresources often share memory, so it stays locked until none is mapped.
+// Subresources often share memory, so it stays locked until none is mapped. Slots for new contents serve the next maps.
 void UnlockAll(Device& device, Resource& resource) {
+    if (resource.ring.capacity != 0) return;
     for (GpuAllocation& memory : resource.Allocations()) UnlockAllocation(device, memory);
     if (resource.mapCopy) UnlockAllocation(device, *resource.mapCopy);
 }

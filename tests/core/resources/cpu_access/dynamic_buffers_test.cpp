@@ -170,5 +170,20 @@ TEST_F(SUITE(DynamicBuffers), HaveRingsThatGrowForABusyTimeAndShrinkAfterIt) {
     EXPECT_GE(ring.capacity, first);
 }
 
+// Some adapters want nothing else to stay mapped.
+TEST_F(SUITE(DynamicBuffers), TakeNoFreshMemoryWhileTheyHaveSlots) {
+    OpenedDevice strict(InfoWith(kFamily, {adapter_info::kNeverKeepMapped}));
+    const auto buffer = strict.device.Create(Buffer{.size = 64, .bind = kSampled, .usage = kDynamic});
+    const DiscardRing& ring = ResourceFrom(buffer)->ring;
+    for (uint32_t batch = 0; batch < 4; ++batch, FlushDevice(strict.core, FlushFlags::EvenEmpty)) {
+        for (uint32_t discard = 0; discard < 3; ++discard) {
+            strict.device.Map(buffer, kDiscard);
+            strict.device.Unmap(buffer);
+        }
+    }
+    EXPECT_EQ(ring.nextOffset, 12 * ring.slotSize);
+    EXPECT_EQ(ring.capacity, kPage);
+}
+
 }  // namespace
 }  // namespace CORE
