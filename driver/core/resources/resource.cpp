@@ -35,7 +35,7 @@ bool MayAwaitClears(const ResourceDesc& desc) {
 DiscardRing RingFor(const ResourceDesc& desc) {
     constexpr uint32_t kSlotAlignment = 16;  // more than any binding wants of its first byte
     if (!desc.IsBuffer() || desc.IsTiled() || desc.IsTilePool()) return {};
-    if (desc.IsShared()) return {};  // others see the memory that it has now
+    if (desc.IsShared() || desc.Binds(D3D11_DDI_BIND_DECODER)) return {};  // others see the memory that it has now
     const bool isInput = desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER) &&
                          !desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT);
     const bool isUpdated =

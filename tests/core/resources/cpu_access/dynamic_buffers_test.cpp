@@ -185,5 +185,12 @@ TEST_F(SUITE(DynamicBuffers), TakeNoFreshMemoryWhileTheyHaveSlots) {
     EXPECT_EQ(ring.capacity, kPage);
 }
 
+// Others than this driver know a buffer by its memory alone.
+TEST_F(SUITE(DynamicBuffers), BeginWithTheirMemoryWhereVideoIsDecoded) {
+    const auto buffer = device.Create(Buffer{.size = 64, .bind = D3D11_DDI_BIND_DECODER, .usage = kDynamic});
+    for (uint32_t picture = 0; picture < 3; ++picture) Write(buffer, kDiscard, Pattern(64, picture));
+    EXPECT_EQ(ResourceFrom(buffer)->currentOffset, 0u);
+}
+
 }  // namespace
 }  // namespace CORE
