@@ -186,7 +186,7 @@ HRESULT WriteZeros(Device& device, Resource& resource) {
     return hr;
 }
 
-// Meshes are seldom written again. Those that are have their addresses from the first update on.
+// Meshes are seldom written again. Those that are get addresses with an update.
 bool IsMesh(const ResourceDesc& desc) {
     return desc.usage == D3D10_DDI_USAGE_DEFAULT &&
            desc.Binds(D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER);

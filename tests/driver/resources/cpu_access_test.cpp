@@ -144,6 +144,22 @@ TEST_P(CpuAccess, LargeResourcesAreNotMappedForSmallUpdates) {
     }
 }
 
+// A discard gives a large buffer other memory, however little comes first.
+TEST_P(CpuAccess, AdditionsLeaveWhatEarlierDrawsReadAlone) {
+    constexpr UINT kSize = 2 << 20, kFirst = 64, kRest = 128 << 10;
+    const auto world = device.Create(Buffer{.size = kSize, .bind = kVertices});
+    const auto seen = device.Create(Buffer{.size = kRest, .usage = kStaging});
+    const ByteVector old = Pattern(kSize, 1), added = Pattern(kRest, 2);
+    device.Update(world, old.data());
+    const D3D10_DDI_BOX first{0, 0, 0, kFirst, 1, 1}, rest{kFirst, 0, 0, kFirst + kRest, 1, 1};
+    device.ResourceCopyRegion(seen, 0, 0, 0, 0, world, 0, &rest, 0);
+    device.Update(world, added.data(), 0, 0, 0, &first, D3D11_1DDI_COPY_DISCARD);
+    device.Update(world, added.data(), 0, 0, 0, &rest, D3D11_1DDI_COPY_NO_OVERWRITE);
+    EXPECT_EQ(ReadMapped(device, seen, {kRest}), ByteVector(&old[kFirst], &old[kFirst + kRest]));
+    device.ResourceCopyRegion(seen, 0, 0, 0, 0, world, 0, &rest, 0);
+    EXPECT_EQ(ReadMapped(device, seen, {kRest}), added);
+}
+
 // --- what the GPU does before --------------------------------------------------------------------------------------
 
 TEST_P(CpuAccess, MapsShowWhatTheGpuHasYetToDo) {

@@ -205,10 +205,9 @@ HRESULT Upload(Device& device, const Update& update) {
 constexpr uint32_t kInputs = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER;
 
 // The process may have no addresses for a large mesh, which the GPU still reaches.
-bool IsMappable(Device& device, Resource& buffer, uint32_t writtenBytes) {
-    if (buffer.ring.capacity != 0) return true;
-    if (TakesMuchMapping(buffer.main) && writtenBytes < kWorthMappingMuch) return false;
-    return Succeeded(LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, buffer.main));
+bool IsMappable(Device& device, Resource& buffer) {
+    return buffer.ring.capacity != 0 ||
+           Succeeded(LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, buffer.main));
 }
 
 // Only the GPU knows whether the predicate holds.
@@ -217,8 +216,7 @@ bool IsWrittenByCpu(Device& device, Resource& resource, const D3D10_DDI_BOX* par
     if (device.predicationEnabled || desc.IsTiled()) return false;
     if (desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER)) return true;
     const bool isWhole = !part || (part->left <= 0 && part->right >= static_cast<INT>(desc.ByteSize()));
-    const uint32_t bytes = isWhole ? desc.ByteSize() : part->right - part->left;
-    return desc.Binds(kInputs) && (isWhole || copyFlags != 0) && IsMappable(device, resource, bytes);
+    return desc.Binds(kInputs) && (isWhole || copyFlags != 0) && IsMappable(device, resource);
 }
 
 }  // namespace
@@ -233,8 +231,10 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
     const ResourceDesc& desc = resource->desc;
     if (IsWrittenByCpu(device, *resource, pDstBox, copyFlags)) {
         WriteBuffer(device, *resource, pDstBox, pSysMem, copyFlags);
-        // Without slots for new contents it is seldom written again, and needs no addresses until then.
-        if (resource->ring.capacity == 0 && resource->mappedSubresources == 0) UnlockAllocation(device, resource->main);
+        // Without slots for new contents it is seldom written again, and needs no addresses until then. Where parts are
+        // added, more of them follow.
+        const bool isWrittenAgain = resource->ring.capacity != 0 || (pDstBox && copyFlags != 0);
+        if (!isWrittenAgain && resource->mappedSubresources == 0) UnlockAllocation(device, resource->main);
         return NoteNewContents(device, *resource);
     }
     const Update update{*resource,
