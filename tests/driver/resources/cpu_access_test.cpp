@@ -144,6 +144,19 @@ TEST_P(CpuAccess, LargeResourcesAreNotMappedForSmallUpdates) {
     }
 }
 
+// Planes can only be written where they lie, or come from a copy of all.
+TEST_P(CpuAccess, SmallUpdatesOfLargeVideosCopyNothingElse) {
+    const auto video =
+        device.Create(Texture{.width = 1024, .height = 1024, .format = DXGI_FORMAT_NV12, .bind = kSampled});
+    const ByteVector contents = Pattern(16 * 24, 1);
+    const D3D10_DDI_BOX part{16, 16, 0, 32, 32, 1};
+    const size_t before = device.kernel.Held().allocations;
+    adapter.kernel.KeepCalls();
+    device.Update(video, contents.data(), 16, 0, 0, &part);
+    EXPECT_EQ(std::ranges::count(adapter.kernel.TakeCalls(), "pfnLock2Cb"), 1);
+    EXPECT_EQ(device.kernel.Held().allocations, before);
+}
+
 // A discard gives a large buffer other memory, however little comes first.
 TEST_P(CpuAccess, AdditionsLeaveWhatEarlierDrawsReadAlone) {
     constexpr UINT kSize = 2 << 20, kFirst = 64, kRest = 128 << 10;

@@ -166,19 +166,19 @@ uint64_t BytesOf(const Update& update) {
     return uint64_t{PitchesOf(format, box, RowBytesOf(format, box)).slice} * (box.back - box.front);
 }
 
-// The kernel driver maps all of the memory, however little is written.
-constexpr uint32_t kWorthMappingMuch = 64 << 10;  // bytes of an update
-bool TakesMuchMapping(const GpuAllocation& memory) {
-    constexpr uint32_t kMuch = 1 << 20;
-    return !memory.cpuAddress && memory.surfaceSize > kMuch;
+// The kernel driver maps all of the memory, however little is written. A copy of the resource would take more.
+bool IsWorthMapping(const Update& update) {
+    constexpr uint32_t kMuch = 1 << 20, kWorthMuch = 64 << 10;
+    const GpuAllocation& memory = update.resource.AllocationOf(update.subresource);
+    return memory.cpuAddress || memory.surfaceSize <= kMuch || NeedsCopy(update.resource) ||
+           BytesOf(update) >= kWorthMuch;
 }
 
 // Fails when the GPU uses the resource, or only it may write there or knows whether to, or when the process has no
 // addresses left for so much memory: then the GPU writes the update, as it does where that takes less.
 HRESULT WriteInPlace(Device& device, const Update& update) {
     if (update.resource.desc.IsHiddenFromCpu() || device.predicationEnabled) return D3DDDIERR_WASSTILLDRAWING;
-    const bool takesMuch = TakesMuchMapping(update.resource.AllocationOf(update.subresource));
-    if (takesMuch && BytesOf(update) < kWorthMappingMuch) return D3DDDIERR_WASSTILLDRAWING;
+    if (!IsWorthMapping(update)) return D3DDDIERR_WASSTILLDRAWING;
     SubresourceMapping mapping;
     const HRESULT hr =
         mapping.Lock(device, LockFlags::Write | LockFlags::DonotWait, update.resource, update.subresource);
