@@ -1,4 +1,4 @@
-// Flushes, invalidations and stalls that are written once and then known to be done until the next primitive.
+// Flushes, invalidations and stalls that are written once and then known to be done until there is more to wait for.
 #pragma once
 
 #include "driver/core/device/device.h"
