@@ -22,10 +22,13 @@ void PrepareUav(Device& device, const View& view, StateGroup group) {
     PrepareToWrite(device, view, group);
 }
 
+// Memory that the batch hasn't used yet is in no cache. The new value of a hidden counter may still be on its way.
 SurfaceState UavSurface(Device& device, UnorderedAccessView& view) {
+    RefreshView(device, view);
+    const bool mayBeInCaches = view.counter || IsInBatch(device, *view.memory);
     SurfaceState state = RelocateView(device, view);
     state.Set<surface::kAuxiliaryMode>(AuxiliaryMode::None);
-    if (!device.draws.overlapsWrites) FlushWrites(device, *view.memory);
+    if (mayBeInCaches && !device.draws.overlapsWrites) FlushWrites(device, *view.memory);
     view.memory->isInWriteCaches = true;  // again, as soon as it is used
     return state;
 }

@@ -1,4 +1,5 @@
 // Compute work: recorded, and run in a row before anything else that could see it.
+#include "host/runtime/swap_chain.h"
 #include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
@@ -94,6 +95,32 @@ TEST_P(Dispatches, SeeWhatCameBeforeThemAndAreSeenByWhatFollows) {
         device.ResourceCopy(result.buffer, buffers[i].buffer);
         EXPECT_EQ(Result(result), model[i]) << "buffer " << i;
     }
+}
+
+// What is new to the batch lies in no cache.
+TEST_P(Dispatches, FlushCachesOnlyForMemoryThatTheBatchHasUsed) {
+    device.CsSetShader(device.Create(ShaderFromText(kAddNumbers)));
+    const Contents numbers(16, 1);
+    const RawBuffer ones = CreateRaw(device, numbers);
+    const std::array sums = {CreateRaw(device, numbers), CreateRaw(device, numbers), CreateRaw(device, numbers)};
+    host::SwapChain(device, 8, 8).Present();  // so that no flush ends a frame, which the driver may want to time
+    adapter.kernel.KeepSubmissions();
+    const auto flushes = [&](const std::vector<int>& written) {
+        constexpr uint32_t kPipeControl = 0x7A000004, kAllCaches = 0x1021;
+        for (const int i : written) {
+            Bind(&ones, &sums[i]);
+            device.Dispatch(1, 1, 1);
+        }
+        device.Finish();
+        size_t count = 0;
+        for (const host::Submission& batch : adapter.kernel.TakeSubmissions())
+            for (size_t i = 1; i < batch.dwords.size(); ++i)
+                count += batch.dwords[i - 1] == kPipeControl && (batch.dwords[i] & kAllCaches) == kAllCaches;
+        return count;
+    };
+    const size_t usual = flushes({0});
+    EXPECT_EQ(flushes({0, 1, 2}), usual);
+    EXPECT_EQ(flushes({0, 1, 0, 1}), usual + 2);
 }
 
 TEST_P(Dispatches, SampleTheLevelsOfTheirTime) {
