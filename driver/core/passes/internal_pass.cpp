@@ -72,6 +72,11 @@ const PassSurface* TargetAmong(std::span<const PassSurface> surfaces) {
     return nullptr;
 }
 
+// Slices of a volume may lie side by side.
+bool HasSlicesApart(const PassSurface& surface) {
+    return surface.resource && !surface.resource->desc.IsVolume();
+}
+
 // What a pass writes beside its target are other slices of it, which no pass reads.
 bool ReadsItsTarget(std::span<const PassSurface> surfaces) {
     const PassSurface* const target = TargetAmong(surfaces);
@@ -332,9 +337,10 @@ void InternalPass::WriteDepthStencil() {
 }
 
 // What the batch did before to the memory that is now read or written. Once is enough for passes in a row, unless one
-// goes on writing what it reads.
+// reads the memory that it writes: that waits for the passes before, but none of its slices for one another.
 inline void InternalPass::WaitForEarlierUse(std::span<const PassSurface> surfaces) {
     const bool readsOwnWrites = surfaces.size() > 1 && ReadsItsTarget(surfaces);
+    if (readsOwnWrites && std::exchange(hasWaitedForItself_, HasSlicesApart(surfaces[0]))) return;
     for (size_t i = 0; i < surfaces.size(); ++i) {
         const auto& [state, memory, resource, isWritten, offset] = surfaces[i];
         const PassInForce::Use use{readsOwnWrites ? nullptr : memory, state.dwords[0]};

@@ -160,6 +160,7 @@ private:
     uint64_t batch_ = 0;  // the one that has the pass's state, and perhaps:
     bool hasVertices_ = false;
     bool hasDepthStencil_ = false;
+    bool hasWaitedForItself_ = false;
     uint32_t firstVertex_ = 0;
     bool restoresBit5Of7004_ = false;
     [[no_unique_address]] DebugOnly<bool> isFinished_ = false;

@@ -1,6 +1,7 @@
 // The frame of internal passes: what a description may ask for, and what a pass leaves behind.
 #include "driver/core/passes/internal_pass.h"
 #include "driver/core/cmdbuf/hardware_modes.h"
+#include "driver/core/hardware/commands/pipe_control.h"
 #include "driver/core/hardware/registers.h"
 #include "driver/core/passes/clears/target_clear.h"
 #include "driver/core/passes/settling.h"
@@ -188,6 +189,21 @@ TEST_F(SUITE(InternalPasses), WriteTheStateOfSeveralInARowOnce) {
     };
     constexpr uint32_t kPixelStage = 0x7820000A, kBindingTable = 0x782A0000, kVertexBuffer = 0x78080003;
     for (const uint32_t header : {kPixelStage, kBindingTable, kVertexBuffer}) EXPECT_EQ(countOfRows(header), 4u);
+}
+
+// The slices of a mip have nothing to do with one another.
+TEST_F(SUITE(InternalPasses), WaitOnceForTheMipAbove) {
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel}), S_OK);  // the first has more to set up
+    for (const UINT slices : {1, 6}) {
+        const auto cube = device.Create(host::Texture{
+            .width = 16, .height = 16, .bind = D3D10_DDI_BIND_SHADER_RESOURCE, .mips = 4, .slices = slices});
+        Written(0, 1);
+        device.GenMips(device.Create(host::ShaderResourceView{cube}));
+        constexpr uint32_t kAllCaches = RenderTargetFlush | DepthCacheFlush | DataCacheFlush;
+        const auto flushes = std::ranges::count_if(
+            Written(0x7A000004, 2), [](const auto& control) { return (control[1] & kAllCaches) == kAllCaches; });
+        EXPECT_EQ(flushes, 3) << slices << " slices";  // for the last two mips, and at the end
+    }
 }
 
 // Kin11 looks at the surface state of a target again only when it is told to.
