@@ -119,10 +119,12 @@ UavParameters ParametersOf(const SurfaceState& surface) {
         const SurfaceState state = UavSurface(device, *view);
         surface = AllocSurfaceState(device, state);
         device.bindings.uavParameters[slot] = ParametersOf(state);
-    } else if (uavs.bound >> slot & 1) {
-        EmitBarrier(device, Barrier::DataCacheFlush);  // a target may lie there now, which has another cache
     }
-    uavs.Set(slot, view ? view->memory : nullptr);
+    const GpuAllocation* const memory = view ? view->memory : nullptr;
+    const bool isReplaced = uavs.bound >> slot & 1 && uavs.memory[slot] != memory;
+    if (isReplaced)
+        EmitBarrier(device, Barrier::DataCacheFlush);  // a target may lie there now, which has another cache
+    uavs.Set(slot, memory);
     for (uint32_t stage = 0; stage < kGraphicsStages; ++stage)
         SetTableEntry(device, Stage(stage), kFirstUavIndex + slot, surface);
 }

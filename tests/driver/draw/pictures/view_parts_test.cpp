@@ -273,16 +273,19 @@ TEST_P(ViewParts, KeepWhatShadersHaveWrittenWhenTheyBecomeTargets) {
         mov o0, l(7, 7, 7, 7)
         ret
     )");
-    const auto texture = device.Create(kind);
-    const auto written = device.Create(host::UnorderedAccessView{texture});
-    const auto target = device.Create(host::RenderTargetView{texture});
-    drawing.SetRectangle(-1, 1, 1, -1);
-    device.SetRenderTargets(&drawing.view, 1, 7, {}, &written, nullptr, 1, 1, 1, 1);
-    device.Draw(6, 0);
-    device.SetRenderTargets(&target, 1, 7, {}, nullptr, nullptr, 0, 0, 1, 1);
-    drawing.SetRectangle(-1, 1, 0, -1);
-    device.Draw(6, 0);
-    EXPECT_EQ(ReadPicture(device, texture, kind), (Pixels{7, 5}));
+    const auto other = device.Create(host::UnorderedAccessView{device.Create(kind)});
+    for (const UINT views : {0, 1}) {  // that take its slot
+        const auto texture = device.Create(kind);
+        const auto written = device.Create(host::UnorderedAccessView{texture});
+        const auto target = device.Create(host::RenderTargetView{texture});
+        drawing.SetRectangle(-1, 1, 1, -1);
+        device.SetRenderTargets(&drawing.view, 1, 7, {}, &written, nullptr, 1, 1, 1, 1);
+        device.Draw(6, 0);
+        device.SetRenderTargets(&target, 1, 7, {}, &other, nullptr, 1, views, 1, 1);
+        drawing.SetRectangle(-1, 1, 0, -1);
+        device.Draw(6, 0);
+        EXPECT_EQ(ReadPicture(device, texture, kind), (Pixels{7, 5})) << views;
+    }
 }
 
 }  // namespace
