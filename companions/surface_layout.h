@@ -316,8 +316,8 @@ struct AddressServices {
 
 // --- the client ----------------------------------------------------------------------------------------------------
 
-// What the library calls to add commands to a device's current batch, for tables that only it knows. All return 1.
-// Addresses and 64-bit values come as two halves, low first.
+// What the library calls to add commands to a device's current batch, for tables that only it knows: on the thread that
+// draws, and no other. All return 1. Addresses and 64-bit values come as two halves, low first.
 struct LayoutCommandCallbacks {
     uint32_t(DDI_CALL* ensureSpace)(void* device);
     uint32_t(DDI_CALL* storeDwords)(void* device, uint32_t count, uint32_t addressLow, uint32_t addressHigh,

@@ -33,7 +33,7 @@ enum DoneBarrier : uint32_t {
     TexturesInvalidated = 0x800,
     AllReadCachesInvalidated = 0x1F00,
     MayJoinDispatch = 0x10000,  // no barrier: no primitive came since the last dispatch for indirect draws
-    NoWorkYet = 0x20000,        // no barrier: the batch has neither primitives nor walkers
+    NoWorkYet = 0x20000,        // no barrier: the batch has no primitives, walkers or copies by commands
 };
 
 // By Barrier: it is done when all of these are.

@@ -74,7 +74,8 @@ TEST_F(SUITE(PushConstants), WaitForWhatTheGpuWrites) {
     const auto buffer = device.Create(host::Buffer{.size = 256, .bind = D3D10_DDI_BIND_CONSTANT_BUFFER});
     device.VsSetConstantBuffers(0, 1, &buffer, nullptr, nullptr);
     std::array<PushedVector, 16> vectors;
-    for (uint16_t offset = 0; PushedVector& vector : vectors) vector = {0, offset++};
+    uint16_t offset = 0;
+    for (PushedVector& vector : vectors) vector = {0, offset++};
     const ConstantPieces pieces(vectors);
     pushed.vectors = vectors;
     pushed.pieces = &pieces;
