@@ -1,6 +1,7 @@
 // What the control panel says about post-processing for the display. It may change at any time.
 #pragma once
 
+#include "driver/common/exceptions.h"
 #include "platform/registry_watch.h"
 
 #include <cstdint>
@@ -25,9 +26,10 @@ class WatchedSettings {
 public:
     using Read = std::function<Settings(const platform::RegistryKey&, const Settings& before)>;
 
-    // They are first read once the watch stands: no change comes between.
+    // They are first read once the watch stands: no change comes between. Where there is no memory for new ones, those
+    // before hold until the next change.
     WatchedSettings(const platform::RegistryKey& key, const Read& read)
-        : watch_(platform::Hive::LocalMachine, kDisplayKey, [this, key, read] { Refresh(key, read); }) {
+        : watch_(platform::Hive::LocalMachine, kDisplayKey, [this, key, read] { Try([&] { Refresh(key, read); }); }) {
         Refresh(key, read);
     }
 
