@@ -204,7 +204,7 @@ HRESULT Upload(Device& device, const Update& update) {
 
 constexpr uint32_t kInputs = D3D10_DDI_BIND_VERTEX_BUFFER | D3D10_DDI_BIND_INDEX_BUFFER;
 
-// The process may have no addresses for a large mesh, which the GPU still reaches.
+// The process may have no addresses for a large mesh, which the GPU still reaches. Leaves it mapped for the update.
 bool IsMappable(Device& device, Resource& buffer) {
     return buffer.ring.capacity != 0 ||
            Succeeded(LockAllocationForCpu(device, LockFlags::WriteUnsynchronised, buffer.main));

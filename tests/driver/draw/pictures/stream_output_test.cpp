@@ -27,6 +27,15 @@ constexpr std::string_view kNumbered = R"(
     ret
 )";
 
+// Draws points from here on, each of which leaves component 0 of register 0.
+void StreamFirstComponents(host::Device& device) {
+    host::StreamOutputShader shader{.declaration = {{0, 0, 0, 1}}, .strides = {4}};
+    shader.geometry.outputs = ShaderFromText(kNumbered).outputs;
+    device.VsSetShader(device.Create(ShaderFromText(kNumbered)));
+    device.GsSetShader(device.Create(shader));
+    device.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_POINTLIST);
+}
+
 // The vertices of the primitives that a draw makes. Every other triangle of a strip turns round.
 std::vector<std::vector<UINT>> PrimitivesOf(D3D10_DDI_PRIMITIVE_TOPOLOGY topology, UINT vertices) {
     const UINT each = topology == D3D10_DDI_PRIMITIVE_TOPOLOGY_POINTLIST   ? 1
@@ -283,11 +292,7 @@ TEST_P(StreamedVertices, FindBuffersThatWereBoundAsABatchWasRefused) {
         } while (device.TakeErrors().empty());
     };
 
-    host::StreamOutputShader shader{.declaration = {{0, 0, 0, 1}}, .strides = {kStride}};
-    shader.geometry.outputs = ShaderFromText(kNumbered).outputs;
-    device.VsSetShader(device.Create(ShaderFromText(kNumbered)));
-    device.GsSetShader(device.Create(shader));
-    device.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_POINTLIST);
+    StreamFirstComponents(device);
     const std::vector<uint32_t> nothing(4, 7), vertices = {0, 100, 200, 7};
     const auto written = CreateBuffer(device, nothing, kVertices | D3D10_DDI_BIND_STREAM_OUTPUT);
     const auto writtenAgain = CreateBuffer(device, nothing, D3D10_DDI_BIND_STREAM_OUTPUT);
@@ -309,11 +314,7 @@ TEST_P(StreamedVertices, FindBuffersThatWereBoundAsABatchWasRefused) {
 
 // A clear may wait, and an update may give the buffer other memory.
 TEST_P(StreamedVertices, GoOnBehindWhatReplacedTheOthers) {
-    host::StreamOutputShader shader{.declaration = {{0, 0, 0, 1}}, .strides = {4}};
-    shader.geometry.outputs = ShaderFromText(kNumbered).outputs;
-    device.VsSetShader(device.Create(ShaderFromText(kNumbered)));
-    device.GsSetShader(device.Create(shader));
-    device.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_POINTLIST);
+    StreamFirstComponents(device);
     const std::vector<uint32_t> sevens(4, 7);
     for (const bool isCleared : {false, true}) {
         const RawBuffer output =
@@ -336,11 +337,7 @@ TEST_P(StreamedVertices, GoOnBehindWhatReplacedTheOthers) {
 
 // Whether the batch is in the way of the call, or is refused later.
 TEST_P(StreamedVertices, BeginWhereARefusedBatchWasToldTo) {
-    host::StreamOutputShader shader{.declaration = {{0, 0, 0, 1}}, .strides = {4}};
-    shader.geometry.outputs = ShaderFromText(kNumbered).outputs;
-    device.VsSetShader(device.Create(ShaderFromText(kNumbered)));
-    device.GsSetShader(device.Create(shader));
-    device.IaSetTopology(D3D10_DDI_PRIMITIVE_TOPOLOGY_POINTLIST);
+    StreamFirstComponents(device);
     for (const bool flushes : {false, true}) {
         const auto output = CreateBuffer(device, std::vector<uint32_t>(6, 7), D3D10_DDI_BIND_STREAM_OUTPUT);
         const auto begin = [&](UINT offset) { device.SoSetTargets(1, 3, &output, &offset); };
