@@ -8,6 +8,7 @@
 #include "driver/core/state/pipeline_facts.h"
 #include "kernel_driver/adapter_fields.h"
 
+#include <cmath>
 #include <span>
 
 namespace CORE {
@@ -30,12 +31,19 @@ void WidenGuardBand(const Axis& axis, float& from, float& to) {
     to = std::max(one, other);
 }
 
+// Viewports have whole pixels: those whose left or upper edge they hold.
+Extent PixelsOf(const D3D10_DDI_VIEWPORT& viewport) {
+    constexpr float kBeforeNext = 1.0f / 32;  // so that it makes no difference whether the end itself counts
+    const auto end = [](float from, float size) { return std::floor(from + size) - kBeforeNext; };
+    return {std::floor(viewport.TopLeftX), end(viewport.TopLeftX, viewport.Width), std::floor(viewport.TopLeftY),
+            end(viewport.TopLeftY, viewport.Height)};
+}
+
 SfClipViewport TransformOf(const D3D10_DDI_VIEWPORT& viewport) {
     const Axis x{viewport.Width / 2, viewport.TopLeftX + viewport.Width / 2};
     const Axis y{viewport.Height / -2, viewport.TopLeftY + viewport.Height / 2};  // clip space points up
     SfClipViewport record{
-        .extent = {viewport.TopLeftX, viewport.TopLeftX + viewport.Width, viewport.TopLeftY,
-                   viewport.TopLeftY + viewport.Height},
+        .extent = PixelsOf(viewport),
         .scale = {x.scale, y.scale, viewport.MaxDepth - viewport.MinDepth},
         .offset = {x.offset, y.offset, viewport.MinDepth},
     };

@@ -134,10 +134,11 @@ TEST_F(SUITE(StateBinding), TurnsViewportsIntoPixels) {
         return values;
     };
     // The guard band reaches 16384 pixels in every direction.
-    EXPECT_THAT(floats(commands[1], 16),
-                testing::Pointwise(testing::FloatEq(),
-                                   {320.0f, -180.0f, 0.5f, 330.0f, 200.0f, 0.25f, 0.0f, 0.0f, -16714 / 320.0f,
-                                    16054 / 320.0f, -16184 / 180.0f, 16584 / 180.0f, 10.0f, 650.0f, 20.0f, 380.0f}));
+    EXPECT_THAT(
+        floats(commands[1], 16),
+        testing::Pointwise(testing::FloatEq(),
+                           {320.0f, -180.0f, 0.5f, 330.0f, 200.0f, 0.25f, 0.0f, 0.0f, -16714 / 320.0f, 16054 / 320.0f,
+                            -16184 / 180.0f, 16584 / 180.0f, 10.0f, 650 - 1 / 32.0f, 20.0f, 380 - 1 / 32.0f}));
     EXPECT_THAT(floats(commands[3], 2), ElementsAre(0.25f, 0.75f));
 }
 

@@ -250,4 +250,25 @@ TEST_P(StatePictures, KeepToTheViewport) {
     ExpectHalves(kRedTexel, kGreenTexel);
 }
 
+// Rounded down, whichever part of a pixel their edges leave.
+TEST_P(StatePictures, EndViewportsAtWholePixels) {
+    const struct {
+        float from, size;
+        size_t first, end;
+    } cases[] = {{-0.4f, 4, 0, 3}, {1.6f, 4, 1, 5}, {2.9f, 3.2f, 2, 6}, {3, 0.9f, 3, 3}};
+    drawing.SetShaders(kPassPosition, kWhitePixels);
+    drawing.SetRectangle(-20, 20, 20, -20);
+    for (const auto& [from, size, first, end] : cases) {
+        device.ClearRenderTargetView(drawing.view, kRed.data());
+        const D3D10_DDI_VIEWPORT viewport{from, from, size, size, 0, 1};
+        device.SetViewports(1, 0, &viewport);
+        device.Draw(6, 0);
+        const auto isIn = [&](size_t pixel) { return pixel >= first && pixel < end; };
+        const Pixels pixels = drawing.Picture();
+        for (size_t i = 0; i < pixels.size(); ++i)
+            ASSERT_EQ(pixels[i] != kRedTexel, isIn(i % kSide) && isIn(i / kSide))
+                << from << " + " << size << ": " << i % kSide << ", " << i / kSide;
+    }
+}
+
 }  // namespace
