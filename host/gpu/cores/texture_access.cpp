@@ -75,7 +75,7 @@ Color Sampled(const SurfaceStep& step, const Sampler& sampler, SurfaceView& text
         lookup.compares = true;
         lookup.reference = argument;
     }
-    if (op == Op::SampleLevel) return SampleTexture(sampler, texture, lookup, {.lod = argument});
+    if (op == Op::SampleLevel) return SampleTexture(sampler, texture, lookup, {.lod = argument + sampler.lodBias});
     if (op == Op::SampleCompareLevelZero) return SampleTexture(sampler, texture, lookup, {});
     Footprint footprint = FootprintOf(
         sampler, texture, lookup, op == Op::SampleGradient ? GivenGradients(step, lane) : QuadGradients(step, lane));
@@ -119,6 +119,7 @@ Color Loaded(const SurfaceStep& step, SurfaceView& texture, uint32_t lane) {
     if (shape.isArray) place.z = texel[shape.dimensions];
     if (!isBuffer && !isMultisampled) place.level = at[3];
     if (isMultisampled) place.sample = (*step.from[1][0])[lane];
+    if (place.level < static_cast<uint32_t>(texture.MinimumLod())) return {};
     return texture.Read(place);
 }
 

@@ -23,7 +23,8 @@ SurfaceView::SurfaceView(GpuContext& gpu, uint64_t stateAddress, Use use)
         slices_ = (Bits(state[3], 31, 21) + 1) * (surface_.type == SurfaceType::Cube ? kCubeFaces : 1);
     }
     if (isBuffer && use == Use::Sampled) CheckReadable(gpu, AllBytes());
-    minimumLod_ = static_cast<float>(Bits(state[7], 11, 0)) / 256;
+    const float finestMip = static_cast<float>(Bits(state[7], 11, 0)) / 256;  // of the whole texture
+    minimumLod_ = std::max(finestMip - static_cast<float>(firstLevel_), 0.0f);
     counter_ = isBuffer ? AddressIn(state, 10) : 0;
     for (int i = 0; i < 4; ++i) {
         channels_[i] = static_cast<uint8_t>(state[7] >> (25 - 3 * i) & 7);

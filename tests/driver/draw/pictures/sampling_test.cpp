@@ -243,9 +243,8 @@ TEST_P(Samplers, ReadAsTheirDescriptionSays) {
                       mips,
                       shape.isArray ? std::min(slice, texture.slices - 1) : 0,
                       instruction.compares ? std::optional(places[3][1]) : std::nullopt};
-        const float lod = instruction.hasLevel ? places[3][0]
-                                               : std::log2(std::ranges::max(reach)) + description.MipLODBias +
-                                                     (instruction.hasBias ? places[3][0] : 0);
+        const float lod = (instruction.hasLevel ? 0 : std::log2(std::ranges::max(reach))) + description.MipLODBias +
+                          (instruction.hasLevel || instruction.hasBias ? places[3][0] : 0);
         // Close to a choice either side is right.
         const auto isRight = [&](UINT x, UINT y) {
             Color found, place{};
@@ -270,6 +269,45 @@ TEST_P(Samplers, ReadAsTheirDescriptionSays) {
         ASSERT_LE(wrong, 2) << "round " << round << ", " << instruction.text << " of a " << shape.name
                             << " with filter " << description.Filter << ", addresses " << description.AddressU
                             << description.AddressV << description.AddressW << ", level " << lod;
+    }
+}
+
+// Whatever part of the texture a view shows, its finest mip is counted from the texture's first.
+TEST_P(Samplers, KeepToTheMipsThatAreThere) {
+    const std::array<float, 21> numbers = [] {
+        std::array<float, 21> texels;
+        std::fill_n(texels.begin(), 16, 1.0f);
+        std::fill_n(texels.begin() + 16, 4, 2.0f);
+        texels.back() = 3;
+        return texels;
+    }();
+    const std::array<D3D10_DDIARG_SUBRESOURCE_UP, 3> contents = {
+        {{&numbers[0], 16, 0}, {&numbers[16], 8, 0}, {&numbers[20], 4, 0}}};
+    const auto texture = device.Create(
+        host::Texture{.width = 4, .height = 4, .format = DXGI_FORMAT_R32_FLOAT, .bind = kSampled, .mips = 3}, contents);
+    const auto view = device.Create(host::ShaderResourceView{.resource = texture, .mip = 1, .mips = 2});
+    const auto sampler = device.Create(host::kDefaultSampler);
+    device.PsSetShaderResources(0, 1, &view);
+    device.PsSetSamplers(0, 1, &sampler);
+    Drawing drawing(device, 1, 1, {.format = DXGI_FORMAT_R32G32_FLOAT, .bind = kTarget});
+    drawing.SetRectangle(-1, 1, 1, -1);
+    drawing.SetShaders(kPassPosition, R"(
+        ps_5_0
+        dcl_sampler s0, mode_default
+        dcl_resource_texture2d (float,float,float,float) t0
+        dcl_output o0.xyzw
+        sample_l o0.x, l(0, 0, 0, 0), t0, s0, l(0)
+        ld o0.y, l(0, 0, 0, 0), t0.yxzw
+        ret)");
+    const struct {
+        float finest, sampled, loaded;
+    } cases[] = {{0, 2, 2}, {1, 2, 2}, {1.5f, 2.5f, 2}, {2, 3, 0}, {0.5f, 2, 2}};
+    for (const auto& [finest, sampled, loaded] : cases) {
+        device.SetResourceMinLOD(texture, finest);
+        device.Draw(6, 0);
+        const Pixels picture = drawing.Picture();
+        EXPECT_EQ(std::bit_cast<float>(picture[0]), sampled) << finest;
+        EXPECT_EQ(std::bit_cast<float>(picture[1]), loaded) << finest;
     }
 }
 
