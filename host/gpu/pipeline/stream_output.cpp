@@ -47,10 +47,10 @@ void StreamOutput::Write(uint32_t stream, const PrimitiveList& primitives) {
 
     uint32_t written = 0;
     for (uint32_t i = 0; i < primitives.Count(); ++i) {
-        // A primitive is written as a whole or not at all.
+        // A primitive is written as a whole or not at all. A buffer that is missing has no room.
         const auto hasRoom = [&](uint32_t buffer) {
             const OutputBuffer& target = gpu_.outputBuffers[buffer];
-            return !target.address ||
+            return target.address &&
                    target.offset + uint64_t{primitives.verticesEach} * StrideOf(buffer) <= target.size;
         };
         bool fits = true;
@@ -85,8 +85,7 @@ void StreamOutput::WritePrimitive(const PrimitiveList& primitives, uint32_t prim
             const uint64_t at = target.address + target.offset + uint64_t{vertex} * StrideOf(buffer);
             for (uint32_t i = 0; i < 4; ++i) {
                 if (!(mask >> i & 1)) continue;
-                if (!isHole && target.address && slot < primitives.slots)
-                    gpu_.Store(at + next[buffer], vertices[vertex][slot][i]);
+                if (!isHole && slot < primitives.slots) gpu_.Store(at + next[buffer], vertices[vertex][slot][i]);
                 next[buffer] += 4;
             }
         }

@@ -52,7 +52,7 @@ std::vector<std::vector<UINT>> PrimitivesOf(D3D10_DDI_PRIMITIVE_TOPOLOGY topolog
     return primitives;
 }
 
-// A primitive is written whole, to all buffers, or not at all.
+// A primitive is written whole, to all buffers, or not at all. One that is missing has no room.
 TEST_P(StreamedVertices, FollowAnyDeclaration) {
     constexpr D3D10_DDI_PRIMITIVE_TOPOLOGY kTopologies[] = {
         D3D10_DDI_PRIMITIVE_TOPOLOGY_POINTLIST, D3D10_DDI_PRIMITIVE_TOPOLOGY_LINELIST,
@@ -83,7 +83,9 @@ TEST_P(StreamedVertices, FollowAnyDeclaration) {
             output.filled = 4 * UpTo(4);
             output.expected.assign(1 + UpTo(200), 0xABCDEF01);
             output.buffer = CreateBuffer(device, output.expected, D3D10_DDI_BIND_STREAM_OUTPUT);
-            if (UpTo(2)) device.ResourceCopy(output.buffer, CreateBuffer(device, output.expected, kVertices));
+            if (UpTo(16) == 0) output.buffer = {};
+            if (output.buffer.pDrvPrivate && UpTo(2))
+                device.ResourceCopy(output.buffer, CreateBuffer(device, output.expected, kVertices));
             shader.declaration.insert(shader.declaration.end(), output.entries.begin(), output.entries.end());
             shader.strides.push_back(output.stride);
         }
@@ -105,7 +107,8 @@ TEST_P(StreamedVertices, FollowAnyDeclaration) {
             if (UpTo(2)) device.Flush(0, 0);
             for (const std::vector<UINT>& primitive : PrimitivesOf(topology, vertices)) {
                 const auto hasRoom = [&](const Output& output) {
-                    return output.filled + primitive.size() * output.stride <= 4 * output.expected.size();
+                    return output.buffer.pDrvPrivate &&
+                           output.filled + primitive.size() * output.stride <= 4 * output.expected.size();
                 };
                 if (!std::ranges::all_of(outputs, hasRoom)) break;
                 for (Output& output : outputs) {
@@ -126,6 +129,7 @@ TEST_P(StreamedVertices, FollowAnyDeclaration) {
         }
         device.SoSetTargets(0, 4, nullptr, nullptr);
         device.Finish();
+        std::erase_if(outputs, [](const Output& output) { return !output.buffer.pDrvPrivate; });
         for (const Output& output : outputs) ASSERT_EQ(device.Contents(output.buffer), output.expected);
     }
 }
