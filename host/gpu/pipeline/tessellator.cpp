@@ -106,8 +106,8 @@ void TessellateQuad(Builder& builder, Partitioning partitioning, const Tessellat
     if (isWhole) {
         const uint32_t a = builder.Point(0, 0), b = builder.Point(1, 0), c = builder.Point(1, 1),
                        d = builder.Point(0, 1);
-        builder.Triangle(a, b, c);
-        builder.Triangle(a, c, d);
+        builder.Triangle(a, b, d);
+        builder.Triangle(b, c, d);
         return;
     }
     const Division across(partitioning, InsideFactor(partitioning, factors.inside[0], false));

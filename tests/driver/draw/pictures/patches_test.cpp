@@ -72,6 +72,15 @@ host::Shader HullShader(const PatchDomain& domain, const char* partitioning, con
 
 class Patches : public DrawingTest {
 protected:
+    void SetShaders(const PatchDomain& domain, const char* partitioning, const char* winding) {
+        device.HsSetShader(device.Create(HullShader(domain, partitioning, winding)));
+        device.DsSetShader(device.Create(
+            ShaderFromText("ds_5_0\n dcl_input_control_point_count " + std::to_string(domain.points) +
+                           "\n dcl_tessellator_domain domain_" + domain.name + std::string(domain.placing))));
+        device.IaSetTopology(
+            D3D10_DDI_PRIMITIVE_TOPOLOGY(D3D11_DDI_PRIMITIVE_TOPOLOGY_1_CONTROL_POINT_PATCHLIST + domain.points - 1));
+    }
+
     // One that is not positive, or no number, at any edge leaves the patch out.
     std::array<float, 8> RandomFactors(const PatchDomain& domain, bool isShown) {
         constexpr float kNothing[] = {0, -1, std::numeric_limits<float>::quiet_NaN()};
@@ -101,12 +110,7 @@ TEST_P(Patches, CoverTheirPlaceOnce) {
         const char* const partitioning = OneOf(kPartitionings);
         const bool isClockwise = UpTo(2), isCulled = UpTo(4) == 0;
         SCOPED_TRACE(testing::Message() << "round " << round << ", " << domain.name << ", " << partitioning);
-        device.HsSetShader(device.Create(HullShader(domain, partitioning, isClockwise ? "cw" : "ccw")));
-        device.DsSetShader(device.Create(
-            ShaderFromText("ds_5_0\n dcl_input_control_point_count " + std::to_string(domain.points) +
-                           "\n dcl_tessellator_domain domain_" + domain.name + std::string(domain.placing))));
-        device.IaSetTopology(
-            D3D10_DDI_PRIMITIVE_TOPOLOGY(D3D11_DDI_PRIMITIVE_TOPOLOGY_1_CONTROL_POINT_PATCHLIST + domain.points - 1));
+        SetShaders(domain, partitioning, isClockwise ? "cw" : "ccw");
         D3DWDDM2_0DDI_RASTERIZER_DESC oneSide = host::kDefaultRasterizer;
         oneSide.CullMode = isClockwise != isCulled ? D3D10_DDI_CULL_BACK : D3D10_DDI_CULL_FRONT;
         device.SetRasterizerState(device.Create(oneSide));
@@ -136,6 +140,24 @@ TEST_P(Patches, CoverTheirPlaceOnce) {
             const bool isDrawn = isInside && !isCulled && isShown[y / half * 2 + x / half];
             ASSERT_EQ(picture[i], isDrawn ? 0x01010101 : 0) << x << ", " << y;
         }
+    }
+}
+
+// Of a quad whose last corner lies within the triangle of the others, that triangle alone is seen.
+TEST_P(Patches, AreCutBetweenTheirMiddleCorners) {
+    Drawing drawing(device, kSide, kSide);
+    drawing.SetShaders(kPassPosition, kWhitePixels);
+    SetShaders(kDomains[0], "integer", "cw");
+    constexpr std::array<float, 8> kWhole = {1, 1, 1, 1, 1, 1};
+    const auto constants = CreateBuffer(device, std::vector{kWhole}, kConstants);
+    device.HsSetConstantBuffers(2, 1, &constants, nullptr, nullptr);
+    drawing.SetVertices({{-1, 1}, {1, 1}, {-1, -1}, {-0.5f, 0.5f}});
+    device.Draw(4, 0);
+    const Pixels picture = drawing.Picture();
+    for (UINT i = 0; i < picture.size(); ++i) {
+        const UINT diagonal = i % kSide + i / kSide + 1;
+        if (diagonal == kSide) continue;  // its edge
+        ASSERT_EQ(picture[i] != 0, diagonal < kSide) << i % kSide << ", " << i / kSide;
     }
 }
 
