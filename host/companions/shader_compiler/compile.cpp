@@ -336,15 +336,14 @@ void Compilation::DescribeAttributes(CompiledPixelProgram& program) {
         const uint8_t fromVertex =
             input.mask & ~(input.MaskOf(SystemName::Position) | input.MaskOf(SystemName::IsFrontFace) |
                            input.MaskOf(SystemName::SampleIndex));
+        const isa::Interpolation where = kInterpolations[static_cast<size_t>(input.interpolation)];
+        program.perSample |=
+            where == isa::Interpolation::PerspectiveSample || where == isa::Interpolation::LinearSample;
         program.attributes[i].source = static_cast<uint8_t>(i);
         if (!fromVertex) continue;
         program.attributeCount = i + 1;
-        const isa::Interpolation where = kInterpolations[static_cast<size_t>(input.interpolation)];
-        const bool isSample =
-            where == isa::Interpolation::PerspectiveSample || where == isa::Interpolation::LinearSample;
         attributes_[i] = where;
         program.attributes[i].constant = where == isa::Interpolation::Constant;
-        program.perSample |= isSample;
         if (!program.attributes[i].constant) program.barycentricModes |= barycentric(where);
         if (const uint8_t mask = input.MaskOf(SystemName::PrimitiveId)) {
             program.overridesPrimitiveId = true;

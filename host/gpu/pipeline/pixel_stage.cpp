@@ -299,8 +299,9 @@ uint32_t PixelStage::OutputCoverage(uint32_t lane) {
     const Pixel& pixel = pixels_[lane];
     if (core_->Discarded() >> lane & 1) return 0;
     uint32_t coverage = pixel.coverage;
-    if (Bits(extra_[1], 7, 7)) coverage &= core_->Output(0)[2][lane];
-    if (targets_->CoversByAlpha()) {
+    if (Bits(extra_[1], 7, 7)) {  // alpha has no say then
+        coverage &= core_->Output(0)[2][lane];
+    } else if (targets_->CoversByAlpha()) {
         const float alpha = core_->Output(1)[3].Number(lane);
         const float count = std::nearbyint((alpha > 0 ? std::min(alpha, 1.0f) : 0) * static_cast<float>(samples_));
         coverage &= (1u << static_cast<uint32_t>(count)) - 1;

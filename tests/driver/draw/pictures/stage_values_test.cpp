@@ -3,7 +3,8 @@
 #include "tests/driver/draw/pictures/drawing_test.h"
 
 #include <bit>
-#include <cstring>
+#include <map>
+#include <numeric>
 
 namespace {
 
@@ -26,6 +27,37 @@ protected:
         drawing.SetShaders(vertexShader, pixelShader);
         device.Draw(6, 0);
         return Rows(drawing.Picture());
+    }
+
+    // Red, as this leaves it in the samples of a pixel that was black.
+    std::vector<float> SamplesOf(UINT samples, const std::string& pixelShader) {
+        const auto texture = device.Create(
+            host::Texture{.format = DXGI_FORMAT_R32_FLOAT, .bind = kTarget | kSampled, .samples = samples});
+        const auto target = device.Create(host::RenderTargetView{texture});
+        const auto view = device.Create(host::ShaderResourceView{texture});
+        Drawing drawing(device, samples, 1, {.format = DXGI_FORMAT_R32_FLOAT, .bind = kTarget});
+        drawing.SetRectangle(-1, 1, 1, -1);
+        constexpr std::array<float, 4> kBlack{};
+        device.ClearRenderTargetView(target, kBlack.data());
+        device.SetRenderTargets(&target, 1, 7, {}, nullptr, nullptr, 0, 0, 0, 0);
+        drawing.SetShaders(kPassPosition, "ps_5_0\n dcl_output o0.xyzw\n " + pixelShader + "\n ret");
+        device.Draw(6, 0);
+
+        drawing.SetTarget({});
+        device.PsSetShaderResources(0, 1, &view);
+        drawing.SetShaders(kPassPosition, R"(
+            ps_5_0
+            dcl_resource_texture2dms (float,float,float,float) t0
+            dcl_input_ps_siv linear noperspective v0.x, position
+            dcl_output o0.xyzw
+            dcl_temps 1
+            ftou r0.x, v0.x
+            ldms o0, l(0, 0, 0, 0), t0, r0.x
+            ret)");
+        device.Draw(6, 0);
+        std::vector<float> reds;
+        for (const uint32_t red : drawing.Picture()) reds.push_back(std::bit_cast<float>(red));
+        return reds;
     }
 
     void SetRasterizerState(const D3DWDDM2_0DDI_RASTERIZER_DESC& state) {
@@ -125,36 +157,29 @@ TEST_P(StageValues, DecideOnPixels) {
               "######## ");
 }
 
-// A shader that asks for the sample runs for each.
+// A shader that asks for the sample, or where it lies, runs for each.
 TEST_P(StageValues, NameTheSample) {
-    Drawing drawing(device, 1, 1, {.format = DXGI_FORMAT_R32_FLOAT, .bind = kTarget});
-    drawing.SetRectangle(-1, 1, 1, -1);
-    for (const UINT samples : {2, 4, 8}) {
-        const auto texture = device.Create(
-            host::Texture{.format = DXGI_FORMAT_R32_FLOAT, .bind = kTarget | kSampled, .samples = samples});
-        const auto target = device.Create(host::RenderTargetView{texture});
-        const auto view = device.Create(host::ShaderResourceView{texture});
-        device.SetRenderTargets(&target, 1, 7, {}, nullptr, nullptr, 0, 0, 0, 0);
-        drawing.SetShaders(kPassPosition, R"(
-            ps_5_0
-            dcl_input_ps_sgv constant v0.x, sampleIndex
-            dcl_output o0.xyzw
-            utof o0, v0.xxxx
-            ret)");
-        device.Draw(6, 0);
-        drawing.SetTarget({});
-        device.PsSetShaderResources(0, 1, &view);
-        for (UINT sample = 0; sample < samples; ++sample) {
-            drawing.SetShaders(kPassPosition, R"(
-                ps_5_0
-                dcl_resource_texture2dms (float,float,float,float) t0
-                dcl_output o0.xyzw
-                ldms o0, l(0, 0, 0, 0), t0, l()" + std::to_string(sample) +
-                                                  ")\n ret");
-            device.Draw(6, 0);
-            EXPECT_EQ(std::bit_cast<float>(drawing.Picture()[0]), static_cast<float>(sample)) << "of " << samples;
-        }
+    const std::map<UINT, std::vector<float>> kPlaces = {
+        {2, {12, 4}}, {4, {6, 14, 2, 10}}, {8, {9, 7, 13, 5, 3, 1, 11, 15}}};
+    for (const auto& [samples, places] : kPlaces) {
+        std::vector<float> numbers(samples);
+        std::iota(numbers.begin(), numbers.end(), 0.0f);
+        EXPECT_EQ(SamplesOf(samples, "dcl_input_ps_sgv constant v0.x, sampleIndex\n utof o0, v0.xxxx"), numbers);
+        EXPECT_EQ(SamplesOf(samples, R"(
+            dcl_input_ps_siv linear noperspective sample v0.x, position
+            mul o0, v0.xxxx, l(16.0))"),
+                  places);
     }
+}
+
+TEST_P(StageValues, CoverByAlphaUnlessTheyCoverThemselves) {
+    D3D11_1_DDI_BLEND_DESC coverage = host::kDefaultBlend;
+    coverage.AlphaToCoverageEnable = TRUE;
+    constexpr std::array<float, 4> kNothing{};
+    device.SetBlendState(device.Create(coverage), kNothing.data(), ~0u);
+    EXPECT_EQ(SamplesOf(4, "mov o0, l(1.0, 1.0, 1.0, 0.5)"), (std::vector<float>{1, 1, 0, 0}));
+    EXPECT_EQ(SamplesOf(4, "dcl_output oMask\n mov oMask, l(13)\n mov o0, l(1.0, 1.0, 1.0, 0.5)"),
+              (std::vector<float>{1, 0, 1, 1}));
 }
 
 TEST_P(StageValues, WireFrames) {
