@@ -2,6 +2,7 @@
 
 #include "driver/common/copy.h"
 #include "driver/layers/base/queue_thread.h"
+#include "platform/clock.h"
 
 #include <algorithm>
 #include <exception>
@@ -20,13 +21,18 @@ void FetchForWriting(std::byte* from) {
 // driver's own is more patient after a frame, whose successor may begin at once.
 constexpr uint32_t kLooksForCalls = 1000, kLooksForFrame = 4000, kLooksForResults = 10'000;
 
-// Between two looks. The other thread may be waiting for this one's CPU.
-void Pause(uint32_t looks) {
+// Between two looks. The other thread may be waiting for this one's CPU. Returns whether that was away for long: then
+// all CPUs are busy, and each further look may take as long.
+bool Pause(uint32_t looks) {
     constexpr uint32_t kLooksToYield = 64;
-    if (looks % kLooksToYield == 0)
-        std::this_thread::yield();
-    else
+    constexpr std::chrono::microseconds kLong{500};
+    if (looks % kLooksToYield != 0) {
         __builtin_ia32_pause();
+        return false;
+    }
+    const auto before = platform::SteadyClock::now();
+    std::this_thread::yield();
+    return platform::SteadyClock::now() - before > kLong;
 }
 
 }  // namespace
@@ -65,7 +71,7 @@ void* CallQueue::PlaceElsewhere(uint32_t bytes) {
     NoteWriter();
     if (static_cast<ptrdiff_t>(bytes) > pageEnd_ - end_) {
         // Another thread must not come between a call and what comes back from it.
-        if (HasTurn() || bytes > kPageBytes)
+        if (HasTurn() || isCrowded_ || bytes > kPageBytes)
             Drain();
         else if (begin_ != end_)
             HandOver();
@@ -111,8 +117,8 @@ void CallQueue::FinishBefore(uint32_t page) {
         if (static_cast<int32_t>(page - (done & ~kBusy)) <= 0) break;
         if (Claim(done))
             GiveBack(CarryOutPages(done));
-        else if (looks < kLooksForResults)
-            Pause(looks);
+        else if (looks < kLooksForResults && !isCrowded_)
+            isCrowded_ = Pause(looks);
         else
             done_.wait(done, std::memory_order_relaxed);
     }
@@ -121,6 +127,7 @@ void CallQueue::FinishBefore(uint32_t page) {
 
 void CallQueue::EndFrame() {
     Drain();
+    isCrowded_ = false;
     handedOver_.store(page_ | kFrameEnds, std::memory_order_relaxed);  // no page is new
 }
 
@@ -176,7 +183,6 @@ uint32_t CallQueue::CarryOutAsTheyCome(uint32_t done) {
         const uint32_t before = std::exchange(done, CarryOutPages(done));
         if (done != before) looks = 0;
         const bool frameEnds = handedOver_.load(std::memory_order_relaxed) & kFrameEnds;
-        if (looks >= (frameEnds ? kLooksForFrame : kLooksForCalls)) return done;
-        Pause(++looks);
+        if (looks >= (frameEnds ? kLooksForFrame : kLooksForCalls) || Pause(++looks)) return done;
     }
 }

@@ -122,6 +122,7 @@ private:
     std::byte* limit_ = nullptr;  // where more memory is to be fetched
     std::byte* pageEnd_ = nullptr;
     uint32_t turns_ = 0;
+    bool isCrowded_ = false;  // all CPUs are busy: he carries out the rest of the frame himself
     std::atomic<const void*> writer_ = nullptr;
 
     alignas(64) std::atomic<uint32_t> handedOver_ = 0;
