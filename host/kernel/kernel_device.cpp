@@ -265,11 +265,6 @@ void KernelDevice::Rotate(std::span<const RuntimeHandle> resources) {
     memory_.Rotate(resources);
 }
 
-void KernelDevice::Disown(RuntimeHandle resource) {
-    const std::scoped_lock lock(state_.mutex);
-    memory_.Disown(resource);
-}
-
 std::vector<Present> KernelDevice::TakePresents() {
     const auto lock = LockAfterCatchUp();
     return std::exchange(presents_, {});

@@ -67,8 +67,6 @@ public:
     std::vector<D3DKMT_HANDLE> Open(const SharedMemory& memory, RuntimeHandle resource);
     // The memory of each resource goes to the one before, that of the first to the last.
     void Rotate(std::span<const RuntimeHandle> resources);
-    // The resource is gone, and its handle may come again. The driver may keep the memory for a while.
-    void Disown(RuntimeHandle resource);
 
 private:
     friend struct KernelEntry;

@@ -330,11 +330,6 @@ void MemoryManager::Rotate(std::span<const RuntimeHandle> resources) {
     }
 }
 
-void MemoryManager::Disown(RuntimeHandle resource) {
-    for (const D3DKMT_HANDLE handle : AllocationsOf(resource)) Find(handle)->resource = nullptr;
-    resourceData_.erase(resource);
-}
-
 std::vector<D3DKMT_HANDLE> MemoryManager::AllocationsOf(RuntimeHandle resource) const {
     std::vector<D3DKMT_HANDLE> handles;
     for (const auto& [handle, allocation] : allocations_) {

@@ -53,7 +53,6 @@ public:
     D3DKMT_HANDLE Open(std::shared_ptr<Storage> storage, RuntimeHandle resource);
 
     void Rotate(std::span<const RuntimeHandle> resources);
-    void Disown(RuntimeHandle resource);
     std::vector<D3DKMT_HANDLE> AllocationsOf(RuntimeHandle resource) const;
     std::vector<std::byte> PrivateDataOf(RuntimeHandle resource) const;
 

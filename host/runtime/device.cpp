@@ -118,14 +118,14 @@ Device::Device(Adapter& adapter, const DeviceOptions& options)
 Device::~Device() {
     // Half of them wait until the driver lets the runtime catch up for the last time.
     const size_t waiting = objects_.size() / 2;
-    while (objects_.size() > waiting) DestroyObject(objects_.back()->memory.Address());
+    while (objects_.size() > waiting) Destroy(D3D10DDI_HRESOURCE{objects_.back()->memory.Address()});
     destroyedLater_.clear();
     for (const auto& object : objects_ | std::views::reverse)
         DestroyLater(D3D10DDI_HRESOURCE{object->memory.Address()});
     kernel.catchUp = nullptr;
     DestroyDevice();
     std::string text;
-    for (const HRESULT hr : errors_) text += (text.empty() ? "" : ", ") + NameOf(hr);
+    for (const HRESULT hr : errors_) text += (text.empty() ? "" : ", ") + host::NameOf(hr);
     if (!text.empty()) ReportFault("the driver reported errors that nobody expected: " + text);
 }
 
@@ -145,7 +145,8 @@ bool Device::IsInForce() {
     return At(SlotNumber<slot>()).lastCall >= At(SlotNumber<OtherSetter(slot)>()).lastCall;
 }
 
-void Device::Unbind(const void* object) {
+void Device::UnbindObject(const void* object) {
+    if (!object) return;
     ForEachCall([&]<class Call>(Call& call) {
         if constexpr (Call::kBinding != Binding::None) {
             if (call.Forget(object) && IsInForce<Call::kSlot>()) call.RepeatAll();
@@ -203,7 +204,7 @@ void Device::Update(D3D10DDI_HRESOURCE resource, const void* contents, UINT rowP
 
 std::vector<std::byte> Device::Read(D3D10DDI_HRESOURCE resource, UINT mip, UINT slice) {
     CatchUp();
-    const auto memory = kernel.MemoryOf(RuntimeHandle(Find(resource.pDrvPrivate)));
+    const auto memory = kernel.MemoryOf(NameOf(resource.pDrvPrivate));
     if (memory.allocations.empty()) throw std::invalid_argument("the resource has no memory");
     return ReadSurface(*memory.allocations.front(), mip, slice);
 }
@@ -236,7 +237,7 @@ HRESULT Device::Rotate(std::span<const D3D10DDI_HRESOURCE> buffers) {
     const HRESULT hr = dxgi.RotateResourceIdentities({.phResources = buffers.data(), .Resources = buffers.size()});
     if (Failed(hr)) return hr;
     std::vector<RuntimeHandle> resources;
-    for (const D3D10DDI_HRESOURCE buffer : buffers) resources.push_back(Find(buffer.pDrvPrivate));
+    for (const D3D10DDI_HRESOURCE buffer : buffers) resources.push_back(NameOf(buffer.pDrvPrivate));
     kernel.Rotate(resources);
     return hr;
 }

@@ -67,15 +67,28 @@ public:
     // Another device's shared resource.
     D3D10DDI_HRESOURCE Open(Device& owner, D3D10DDI_HRESOURCE resource);
 
-    // Unbinds the object first, as no application can destroy what is bound.
+    // No application can destroy what is bound, so this comes first. Bindings belong to the thread that draws.
+    template <IsHandle Handle>
+    void Unbind(Handle handle) {
+        UnbindObject(handle.pDrvPrivate);
+    }
+
+    // For any thread: destroys an object that isn't bound.
+    template <IsHandle Handle>
+    void Release(Handle handle) {
+        DestroyObject(handle.pDrvPrivate);
+    }
+
     template <IsHandle Handle>
     void Destroy(Handle handle) {
-        DestroyObject(handle.pDrvPrivate);
+        Unbind(handle);
+        Release(handle);
     }
 
     // The same when the driver next lets the runtime do what it has put off.
     template <IsHandle Handle>
     void DestroyLater(Handle handle) {
+        const std::scoped_lock lock(mutex_);
         destroyedLater_.push_back(handle.pDrvPrivate);
     }
 
@@ -123,6 +136,7 @@ public:
 private:
     struct Object {
         HandleMemory memory;
+        RuntimeHandle name;  // the driver may still use it when the object is gone, so it never comes again
         std::function<void()> destroy;
         std::optional<ResourceRecord> resource;
     };
@@ -131,10 +145,11 @@ private:
     Handle CreateObject(Size size, Creator create, Destroyer destroy, std::optional<ResourceRecord> resource = {});
     void DestroyObject(void* address);
     void DestroyWhatWaits();
-    void Unbind(const void* object);
+    void UnbindObject(const void* object);
     template <uint32_t slot>
     bool IsInForce();  // the last call of this setter has not been replaced by another's
     Object* Find(const void* address);
+    RuntimeHandle NameOf(const void* address);
     const ResourceRecord& Description(D3D10DDI_HRESOURCE resource);
     D3D10DDI_HRESOURCE CreateResourceFrom(ResourceRecord record, const D3D10_DDIARG_SUBRESOURCE_UP* contents);
     std::vector<std::byte> Read(D3D10DDI_HRESOURCE resource, UINT mip, UINT slice);
@@ -154,7 +169,7 @@ private:
     std::unique_ptr<D3D11DDI_DEVICEFUNCS> functions_ = std::make_unique<D3D11DDI_DEVICEFUNCS>();
     std::unique_ptr<DXGI_DDI_BASE_FUNCTIONS> dxgiFunctions_ = std::make_unique<DXGI_DDI_BASE_FUNCTIONS>();
 
-    // Objects may be created on several threads, and errors come from the driver's own.
+    // Several threads create and destroy objects, and errors come from the driver's own as well.
     std::mutex mutex_;
     std::vector<HRESULT> errors_;
     static thread_local uint32_t errorsOnThisThread_;  // how a creation, which has no result, is seen to fail

@@ -2,10 +2,20 @@
 #include "host/runtime/device.h"
 
 #include <algorithm>
+#include <atomic>
 #include <stdexcept>
 #include <utility>
 
 namespace host {
+namespace {
+
+RuntimeHandle NextName() {
+    constexpr uintptr_t kStep = 16;  // layers have names of their own between two
+    static std::atomic<uintptr_t> last = 0;
+    return reinterpret_cast<RuntimeHandle>(last += kStep);
+}
+
+}  // namespace
 
 template <class Handle, class Size, class Creator, class Destroyer>
 Handle Device::CreateObject(Size size, Creator create, Destroyer destroy, std::optional<ResourceRecord> resource) {
@@ -13,11 +23,12 @@ Handle Device::CreateObject(Size size, Creator create, Destroyer destroy, std::o
     const size_t misalignment = misalignment_ = (misalignment_ + HandleMemory::kPromisedAlignment) % 16;
     lock.unlock();
 
-    auto object = std::make_unique<Object>(Object{HandleMemory(size(), misalignment), {}, std::move(resource)});
+    auto object =
+        std::make_unique<Object>(Object{HandleMemory(size(), misalignment), NextName(), {}, std::move(resource)});
     const Handle handle{object->memory.Address()};
     object->destroy = [destroy, handle] { destroy(handle); };
     const uint32_t errorsBefore = errorsOnThisThread_;
-    create(handle, RuntimeHandle(object.get()));
+    create(handle, object->name);
     const bool failed = errorsOnThisThread_ != errorsBefore;
 
     lock.lock();
@@ -30,7 +41,6 @@ Handle Device::CreateObject(Size size, Creator create, Destroyer destroy, std::o
     const bool destroyIt = destroysFailedObjects_;
     lock.unlock();
     if (destroyIt) object->destroy();
-    kernel.Disown(object.get());
     return {};
 }
 
@@ -41,9 +51,13 @@ Device::Object* Device::Find(const void* address) {
     return found == objects_.end() ? nullptr : found->get();
 }
 
+RuntimeHandle Device::NameOf(const void* address) {
+    const Object* const object = Find(address);
+    return object ? object->name : nullptr;
+}
+
 void Device::DestroyObject(void* address) {
     if (!address) return;
-    Unbind(address);
     std::unique_ptr<Object> object;
     {
         const std::scoped_lock lock(mutex_);
@@ -54,11 +68,14 @@ void Device::DestroyObject(void* address) {
         objects_.erase(found);
     }
     object->destroy();
-    kernel.Disown(object.get());
 }
 
 void Device::DestroyWhatWaits() {
-    for (void* const address : std::exchange(destroyedLater_, {})) DestroyObject(address);
+    const auto waiting = [this] {
+        const std::scoped_lock lock(mutex_);
+        return std::exchange(destroyedLater_, {});
+    }();
+    for (void* const address : waiting) Destroy(D3D10DDI_HRESOURCE{address});
 }
 
 // --- resources -----------------------------------------------------------------------------------------------------
@@ -89,8 +106,7 @@ D3D10DDI_HRESOURCE Device::Create(const Texture& texture, std::span<const D3D10_
 }
 
 D3D10DDI_HRESOURCE Device::Open(Device& owner, D3D10DDI_HRESOURCE resource) {
-    const Object* shared = owner.Find(resource.pDrvPrivate);
-    const KernelDevice::SharedMemory memory = owner.kernel.MemoryOf(RuntimeHandle(shared));
+    const KernelDevice::SharedMemory memory = owner.kernel.MemoryOf(owner.NameOf(resource.pDrvPrivate));
     std::vector<D3DDDI_OPENALLOCATIONINFO> infos;
     for (const auto& storage : memory.allocations)
         infos.push_back({0, storage->privateData.data(), storage->privateData.size()});

@@ -13,13 +13,18 @@ public:
     static constexpr size_t kPromisedAlignment = 4;
     static constexpr size_t kWantedAlignment = 16;  // what drivers like to have
 
-    // `misalignment` counts bytes past a multiple of 16. The memory is filled with a pattern that is no pointer.
+    // `misalignment` counts bytes past a multiple of 16. The memory is filled with a pattern that is no pointer, and with
+    // another one before it goes.
     HandleMemory(size_t size, size_t misalignment);
 
     void* Address() const { return address_; }
 
 private:
-    std::unique_ptr<std::byte[]> memory_;
+    struct Overwrite {
+        size_t size;
+        void operator()(std::byte* memory) const;
+    };
+    std::unique_ptr<std::byte[], Overwrite> memory_;
     std::byte* address_;
 };
 

@@ -206,6 +206,28 @@ TEST_F(HostDevice, OpensTheMemoryOfAnother) {
     EXPECT_THAT(other.Contents(opened), ElementsAre(value));
 }
 
+TEST_F(HostDevice, LetsTheDriverFreeMemoryByTheNameOfADestroyedResource) {
+    static RuntimeHandle name;
+    FakeDriver::fillFunctions = [](D3D11DDI_DEVICEFUNCS& table) {
+        FillFunctions(table);
+        table.pfnCreateResource = [](D3D10DDI_HDEVICE hDevice, const D3D11DDIARG_CREATERESOURCE* resource,
+                                     D3D10DDI_HRESOURCE handle, RuntimeHandle hRTResource)
+                                      DDI_CALL { CreateResource(hDevice, resource, handle, name = hRTResource); };
+        table.pfnDestroyResource = [](D3D10DDI_HDEVICE, D3D10DDI_HRESOURCE) DDI_CALL {};
+    };
+    device.emplace(adapter);
+    const uint32_t value = 42;
+    device->Destroy(device->Create(host::Buffer{.size = 4}, &value));
+    const RuntimeHandle first = name;
+    const D3D10DDI_HRESOURCE second = device->Create(host::Buffer{.size = 4}, &value);
+    const D3DDDICB_DEALLOCATE2 deallocate{.hResource = first};
+    EXPECT_EQ(FakeDriver::device.pKTCallbacks->pfnDeallocate2Cb(FakeDriver::device.hRTDevice, &deallocate), S_OK);
+    EXPECT_EQ(device->kernel.Held().allocations, 1);
+    EXPECT_THAT(device->Contents(second), ElementsAre(value));
+    const D3DDDICB_DEALLOCATE2 rest{.hResource = name};
+    FakeDriver::device.pKTCallbacks->pfnDeallocate2Cb(FakeDriver::device.hRTDevice, &rest);
+}
+
 TEST_F(HostDevice, NamesTheFunctionThatTheDriverLacks) {
     const host::ExpectFaults faults;
     device->Draw(3, 0);
