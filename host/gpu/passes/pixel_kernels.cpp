@@ -40,6 +40,14 @@ void EachPixel(PassRectangle& pass) {
     }
 }
 
+// The same for kernels that look at the block of each pixel first.
+template <void (*kShade)(PassPixel&)>
+void EachPixelByItsBlock(PassRectangle& pass) {
+    if (Bits(pass.gpu.Remembered(code::kPs)[3], 31, 31))
+        throw Refusal{"with single program flow, all pixels of a thread go the same way"};
+    EachPixel<kShade>(pass);
+}
+
 // Attribute 1 says where the texel lies in the source.
 void CopyTexel(PassPixel& pixel) {
     const auto [x, y] = pixel.TexelAt(1);
@@ -140,14 +148,14 @@ constexpr PixelKernel kPixelKernels[] = {
     {KernelNumber::Resolve4, EachPixel<Resolve<4>>},
     {KernelNumber::Resolve8, EachPixel<Resolve<8>>},
     {KernelNumber::Resolve16, EachPixel<Resolve<16>>},
-    {KernelNumber::ResolveCompressed2, EachPixel<Resolve<2>>},
-    {KernelNumber::ResolveCompressed4, EachPixel<Resolve<4>>},
-    {KernelNumber::ResolveCompressed8, EachPixel<Resolve<8>>},
-    {KernelNumber::ResolveCompressed16, EachPixel<Resolve<16>>},
-    {KernelNumber::ResolveOntoClear2, EachPixel<ResolveOntoClear<2>>},
-    {KernelNumber::ResolveOntoClear4, EachPixel<ResolveOntoClear<4>>},
-    {KernelNumber::ResolveOntoClear8, EachPixel<ResolveOntoClear<8>>},
-    {KernelNumber::ResolveOntoClear16, EachPixel<ResolveOntoClear<16>>},
+    {KernelNumber::ResolveCompressed2, EachPixelByItsBlock<Resolve<2>>},
+    {KernelNumber::ResolveCompressed4, EachPixelByItsBlock<Resolve<4>>},
+    {KernelNumber::ResolveCompressed8, EachPixelByItsBlock<Resolve<8>>},
+    {KernelNumber::ResolveCompressed16, EachPixelByItsBlock<Resolve<16>>},
+    {KernelNumber::ResolveOntoClear2, EachPixelByItsBlock<ResolveOntoClear<2>>},
+    {KernelNumber::ResolveOntoClear4, EachPixelByItsBlock<ResolveOntoClear<4>>},
+    {KernelNumber::ResolveOntoClear8, EachPixelByItsBlock<ResolveOntoClear<8>>},
+    {KernelNumber::ResolveOntoClear16, EachPixelByItsBlock<ResolveOntoClear<16>>},
 };
 
 }  // namespace

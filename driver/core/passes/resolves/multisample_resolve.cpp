@@ -13,10 +13,12 @@
 namespace CORE {
 namespace {
 
+// Pixels go different ways, by what their blocks are.
 constexpr PassCommands kCompressed{{.wm = {.barycentrics = kPerspectivePixel}, .pixel = {.singleProgramFlow = false}}};
 constexpr PassCommands kOntoClear{{
     .wm = {.barycentrics = kPerspectivePixel},
     .pixelExtra = {.killsPixels = true},
+    .pixel = {.singleProgramFlow = false},
 }};
 
 // By what the GPU has to know of the source.
