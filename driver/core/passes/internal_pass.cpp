@@ -125,6 +125,12 @@ void EndInternalPass(Device& device, Barrier closing, bool bit5Of7004) {
     device.marks.cbRangesDirty |= kAllGraphicsStages;
 }
 
+HRESULT ForgetOldTexels(Device& device) {
+    const HRESULT hr = EnsureSpace(device, {.commands = kBarrierBytes});
+    if (Succeeded(hr)) EmitBarrier(device, Barrier::TextureInvalidate);
+    return hr;
+}
+
 HRESULT InternalPass::Finish() {
     isFinished_.Set(true);
     if (batch_ == 0 || device_.removed) return result_;

@@ -177,4 +177,9 @@ HRESULT MakeRoomForPasses(Device& device, uint32_t count);
 inline constexpr uint32_t kPassEndBytes = kBarrierBytes + kModeBytes + SizeOf<VfStatistics>;
 void EndInternalPass(Device& device, Barrier closing, bool bit5Of7004);
 
+// --- passes that change memory, but no texel -------------------------------------------------------------------------
+
+// Nobody binds the texture anew for them, so samplers must not keep what lay there before. Comes last: it may flush.
+HRESULT ForgetOldTexels(Device& device);
+
 }  // namespace CORE

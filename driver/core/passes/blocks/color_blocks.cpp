@@ -99,15 +99,16 @@ PassSurface SurfaceOfMip(const Device& device, Resource& resource, uint32_t mip,
 }
 
 HRESULT SettleBlocks(Device& device, Resource& resource) {
-    const HRESULT hr = Settle(device, resource, kSettlingAll);
-    if (Succeeded(hr)) NoteSettled(device, resource);
-    return hr;
+    if (const HRESULT hr = Settle(device, resource, kSettlingAll); Failed(hr)) return hr;
+    NoteSettled(device, resource);
+    return ForgetOldTexels(device);
 }
 
 HRESULT SettleClearedBlocks(Device& device, Resource& resource) {
-    const HRESULT hr = Settle(device, resource, resource.Compresses() ? kSettlingCleared : kSettlingAll);
-    if (Succeeded(hr)) BlockMarksToChange(device, resource).anyCleared = false;
-    return hr;
+    const PassCommands& commands = resource.Compresses() ? kSettlingCleared : kSettlingAll;
+    if (const HRESULT hr = Settle(device, resource, commands); Failed(hr)) return hr;
+    BlockMarksToChange(device, resource).anyCleared = false;
+    return ForgetOldTexels(device);
 }
 
 // As plain memory, which zeros fill in any order.

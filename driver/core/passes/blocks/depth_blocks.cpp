@@ -113,12 +113,13 @@ HRESULT ClearDepthBlocks(Device& device, const DepthStencilView& view, const Dep
 
 HRESULT SettleDepthBlocks(Device& device, Resource& resource) {
     const SubresourceMarks& cleared = resource.depth->marks->cleared;
+    if (!cleared.Any()) return S_OK;
     for (uint32_t i = 0; cleared.Any() && i < resource.desc.SubresourceCount(); ++i) {
         if (!cleared.Has(i)) continue;
         if (const HRESULT hr = OperateOnWhole(device, resource, i, {.resolveDepth = true}); Failed(hr)) return hr;
         DepthMarksToChange(device, resource).cleared.Set(i, false);
     }
-    return S_OK;
+    return ForgetOldTexels(device);
 }
 
 void UpdateHierarchicalDepth(Device& device, Resource& resource) {
@@ -128,6 +129,7 @@ void UpdateHierarchicalDepth(Device& device, Resource& resource) {
     for (uint32_t i = 0; i < resource.desc.SubresourceCount(); ++i)
         if (Failed(OperateOnWhole(device, resource, i, {.resolveHierarchical = true}))) return;
     DepthMarksToChange(device, resource).writtenBeneath = false;
+    ForgetOldTexels(device);
 }
 
 }  // namespace CORE
