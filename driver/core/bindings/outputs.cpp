@@ -53,6 +53,7 @@ void SetPixelEntry(Device& device, uint32_t index, const SurfaceState* surface) 
     if constexpr (kFamily == Family::Kin11) device.targetStates.Note(index, surface ? *surface : SurfaceState{});
 }
 
+// Nothing is prepared any more: that could settle a target, and draws will have it behind its blocks again.
 void BindTargets(Device& device, const Targets& targets) {
     uint8_t bound = 0;
     std::array<uint8_t, kTargetSlots> formats{};
@@ -60,6 +61,7 @@ void BindTargets(Device& device, const Targets& targets) {
         RenderTargetView* const view = slot < targets.size() ? targets[slot] : nullptr;
         if (view) {
             RelocateView(device, *view, true);
+            view->cachedResource->NoteDrawnTo(device);
             const SurfaceState surface = WithoutAlias(device, *view);
             SetPixelEntry(device, kFirstTargetIndex + slot, &surface);
             bound |= 1u << slot;
@@ -183,10 +185,8 @@ void SetModes(Device& device, const Targets& targets) {
 void SetOutputs(Device& device, const Targets& targets, DepthStencilView* depth, const UavRange& uavs) {
     for (const RenderTargetView* target : targets) {
         if (!target) continue;
-        Resource& resource = *ResourceFrom(target->hResource);
-        SettleForSurface(device, resource, target->surfaceState);
+        SettleForSurface(device, *ResourceFrom(target->hResource), target->surfaceState);
         PrepareToWrite(device, *target, StateGroup::Outputs);
-        resource.NoteDrawnTo(device);
     }
     if (depth) {
         PrepareToWrite(device, *depth, StateGroup::Outputs);

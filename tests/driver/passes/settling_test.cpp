@@ -53,4 +53,23 @@ TEST_P(SettledTextures, StayBoundForReading) {
     }
 }
 
+// Kernels store past the blocks of a texture, all of which are settled for them, though it is about to be drawn to.
+TEST_P(SettledTextures, TakeStoresBesideTheirTarget) {
+    constexpr std::string_view kStoresAndDraws = R"(
+        ps_5_0
+        dcl_uav_typed_texture2d (float,float,float,float) u1
+        dcl_output o0.xyzw
+        store_uav_typed u1.xyzw, l(0, 0, 0, 0), l(1.0, 0, 0, 1.0)
+        mov o0, l(0, 1.0, 0, 1.0)
+        ret
+    )";
+    Drawing drawing(device, 16, 16, {.bind = kTarget | kAccessed, .mips = 2});
+    const auto smaller = device.Create(host::UnorderedAccessView{.resource = drawing.target, .mip = 1});
+    device.SetRenderTargets(&drawing.view, 1, 7, {}, &smaller, nullptr, 1, 1, 1, 1);
+    drawing.SetShaders(kPassPosition, kStoresAndDraws);
+    drawing.SetRectangle(-1, 1, 1, -1);
+    device.Draw(6, 0);
+    EXPECT_THAT(drawing.Picture(), testing::Each(kGreenTexel));
+}
+
 }  // namespace
