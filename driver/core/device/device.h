@@ -6,6 +6,7 @@
 #include "driver/core/cmdbuf/predicate.h"
 #include "driver/core/device/errors.h"
 #include "driver/core/device/handles.h"
+#include "driver/core/device/object_ends.h"
 #include "driver/core/device/runtime_link.h"
 #include "driver/core/draw/draw_state.h"
 #include "driver/core/memory/memory.h"
@@ -129,6 +130,7 @@ struct Device : LayersPlace, DeviceParts {
     // The first is destroyed last: all others may own memory.
     Memory memory;
     CommandBuffer commands;
+    ObjectEnds ends;
     FrameCount frames;
     StateMarks marks;
     BoundShaders shaders;

@@ -5,10 +5,28 @@
 #include "ddi/types.h"
 #include "driver/core/family.h"
 
+#include <type_traits>
+
 namespace CORE {
+
+struct Device;
 
 // What the driver asks the runtime to keep for each object.
 inline constexpr SIZE_T kPrivateObjectSize = 20;
+
+// Every object begins with a pointer to itself, so that its address is a handle for as long as it lives
+// (made_objects.h).
+struct DeviceObject {
+    DeviceObject() = default;
+    DeviceObject(const DeviceObject&) {}  // a copy is an object of its own
+    DeviceObject& operator=(const DeviceObject&) { return *this; }
+
+    DeviceObject* const self = this;
+
+    // From its release on.
+    DeviceObject* nextReleased = nullptr;
+    void (*end)(Device& device, DeviceObject& object) = nullptr;
+};
 
 template <class Object>
 Object* ObjectIn(const void* privateMemory) {
@@ -18,15 +36,9 @@ Object* ObjectIn(const void* privateMemory) {
 
 template <class Object>
 void PutObject(void* privateMemory, Object* object) {
+    static_assert(std::is_base_of_v<DeviceObject, Object> && !std::is_polymorphic_v<Object>);
     static_assert(alignof(Object) >= 16, "handles lead to multiples of 16");
     *static_cast<Object**>(privateMemory) = object;
-}
-
-// The runtime may destroy what was never created.
-template <class Object>
-void DestroyObject(void* privateMemory) {
-    delete ObjectIn<Object>(privateMemory);
-    if (privateMemory) PutObject<Object>(privateMemory, nullptr);
 }
 
 }  // namespace CORE

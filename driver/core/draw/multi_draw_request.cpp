@@ -86,14 +86,13 @@ bool TakeMultiDrawRequest(Device& device, D3D10DDI_HRESOURCE hDst, UINT dstSubre
     const RequestRecord record = ReadRecord(pSysMem, pDstBox->right);
     if (!IsRequest(record)) return false;
     MultiDrawRequest& waiting = device.draws.multiDraw;
-    waiting = ReadRequest(record, hDst, waiting).value_or(waiting);
+    waiting = ReadRequest(record, LastingHandle(hDst), waiting).value_or(waiting);
     return true;
 }
 
-void DropMultiDrawRequest(Device& device, D3D10DDI_HRESOURCE hBuffer) {
+void DropMultiDrawRequest(Device& device, const Resource& buffer) {
     MultiDrawRequest& waiting = device.draws.multiDraw;
-    for (const D3D10DDI_HRESOURCE named : {waiting.arguments, waiting.count})
-        if (named.pDrvPrivate && named.pDrvPrivate == hBuffer.pDrvPrivate) waiting = {};
+    if (waiting.arguments.pDrvPrivate == &buffer || waiting.count.pDrvPrivate == &buffer) waiting = {};
 }
 
 }  // namespace CORE

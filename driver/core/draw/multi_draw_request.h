@@ -8,6 +8,7 @@
 namespace CORE {
 
 struct Device;
+struct Resource;
 
 enum class MultiDrawKind : uint32_t {
     None = 0,
@@ -34,7 +35,7 @@ struct MultiDrawRequest {
 bool TakeMultiDrawRequest(Device& device, D3D10DDI_HRESOURCE hDst, UINT dstSubresource, const D3D10_DDI_BOX* pDstBox,
                           const void* pSysMem);
 
-// For destruction: nobody may find the buffer any more.
-void DropMultiDrawRequest(Device& device, D3D10DDI_HRESOURCE hBuffer);
+// For a buffer that ends: nobody may find it any more.
+void DropMultiDrawRequest(Device& device, const Resource& buffer);
 
 }  // namespace CORE

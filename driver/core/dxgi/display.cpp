@@ -26,6 +26,8 @@ void ExchangeIdentities(D3D10DDI_HRESOURCE first, D3D10DDI_HRESOURCE second) {
     Resource& one = *ResourceFrom(first);
     Resource& other = *ResourceFrom(second);
     std::swap(one.hResource, other.hResource);
+    std::swap(one.identity, other.identity);
+    std::swap(*one.identity, *other.identity);
     std::swap(one.hRTResource, other.hRTResource);
     std::swap(one.boundMask, other.boundMask);
     std::swap(one.boundCbSlots, other.boundCbSlots);
@@ -64,7 +66,11 @@ HRESULT DDI_CALL RotateResourceIdentities(DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIE
     if (!arguments || arguments->Resources < 2) return S_OK;
     Device& device = DeviceFrom(arguments->hDevice);
     const std::span handles(arguments->phResources, arguments->Resources);
-    if (!std::ranges::all_of(handles, ResourceFrom)) return E_INVALIDARG;
+    const auto mayRotate = [](D3D10DDI_HRESOURCE handle) {
+        const Resource* const resource = ResourceFrom(handle);
+        return resource && resource->identity;
+    };
+    if (!std::ranges::all_of(handles, mayRotate)) return E_INVALIDARG;
     for (size_t i = 1; i < handles.size(); ++i) ExchangeIdentities(handles[i - 1], handles[i]);
     for (const D3D10DDI_HRESOURCE handle : handles) device.marks.stateDirty |= ResourceFrom(handle)->boundMask;
     return S_OK;

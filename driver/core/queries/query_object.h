@@ -17,7 +17,7 @@ struct QueryMark final : BatchEffect {
     bool isLost = false;
 };
 
-struct alignas(16) QueryObject {
+struct alignas(16) QueryObject : DeviceObject {
     // Where the GPU writes in the query's memory.
     static constexpr uint32_t kEndReached = 0;  // the number of the end that it has passed
     static constexpr uint32_t kBegin = 8;

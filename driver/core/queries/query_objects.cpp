@@ -62,8 +62,8 @@ void DDI_CALL CreateQuery(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_CREATEQUER
         PutObject(hQuery.pDrvPrivate, query.release());
 }
 
-void DDI_CALL DestroyQuery(D3D10DDI_HDEVICE, D3D10DDI_HQUERY hQuery) {
-    DestroyObject<QueryObject>(hQuery.pDrvPrivate);
+void DDI_CALL DestroyQuery(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery) {
+    ReleaseObject<QueryObject>(hDevice, hQuery.pDrvPrivate);
 }
 
 }  // namespace CORE

@@ -53,7 +53,11 @@ Resource::Resource(const ResourceDesc& description)
     : desc(description),
       ring(RingFor(desc)),
       depth(desc.IsDepthStencil() ? std::make_unique<DepthAux>(desc) : nullptr),
-      waitingClear(MayAwaitClears(desc) ? std::make_unique<WaitingClear>() : nullptr) {}
+      waitingClear(MayAwaitClears(desc) ? std::make_unique<WaitingClear>() : nullptr) {
+    if (!desc.Binds(D3D10_DDI_BIND_PRESENT | D3D10_DDI_BIND_RENDER_TARGET)) return;
+    identity = std::make_unique<Resource*>(this);
+    hResource = {identity.get()};
+}
 
 Resource::~Resource() {
     const bool isSeenByOthers = desc.IsShared() && hRTResource;  // they open it through the runtime

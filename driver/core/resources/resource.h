@@ -167,7 +167,7 @@ struct WaitingClear;  // carried out when the resource is next used
 struct WaitingCopy;   // carried out when its source or destination is next used
 struct MapState;
 
-struct alignas(16) Resource : Pooled<Resource> {
+struct alignas(16) Resource : DeviceObject, Pooled<Resource> {
     explicit Resource(const ResourceDesc& desc);
     ~Resource();
 
@@ -183,8 +183,10 @@ struct alignas(16) Resource : Pooled<Resource> {
     StateMask boundMask = 0;
     std::array<uint32_t, kStages> boundCbSlots{};
 
-    // These stay with the handle when identities rotate.
-    D3D10DDI_HRESOURCE hResource;
+    // These stay with the runtime's handle when identities rotate. This one lasts as long as that: it leads to whichever
+    // resource has the identity now.
+    D3D10DDI_HRESOURCE hResource{this};
+    std::unique_ptr<Resource*> identity;  // behind the handle, of targets; nobody rotates others
     RuntimeHandle hRTResource = nullptr;
 
     ResourceDesc desc;

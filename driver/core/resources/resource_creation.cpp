@@ -220,7 +220,6 @@ HRESULT Create(Device& device, const D3D11DDIARG_CREATERESOURCE& arguments, D3D1
     if (const HRESULT hr = Check(arguments, desc); Failed(hr)) return hr;
     auto resource = std::make_unique<Resource>(desc);
     ++device.resources.created;
-    resource->hResource = hResource;
     resource->hRTResource = hRTResource;
     HRESULT hr = request ? PrepareRequested(device, *request, arguments, *resource) : S_OK;
     if (Succeeded(hr)) hr = AllocateSurfaces(device, *resource, arguments.pPrimaryDesc);

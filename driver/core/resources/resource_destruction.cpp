@@ -43,20 +43,13 @@ bool OutlivesItsHandle(const Resource& resource) {
     return IsCopied(resource) && !resource.desc.IsShared();
 }
 
-}  // namespace
-
-void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
-    Resource* const found = ResourceFrom(hResource);
-    if (!found) return;
-    Device& device = DeviceFrom(hDevice);
-    DropMultiDrawRequest(device, hResource);
-    DoWhatIsOwed(device, *found);
-    if (Resource* const texture = KeptFor(*found)) texture->waitingClear->clear.ChangeForGood(LeaveKeptContents);
-    if (device.exchanges && device.exchanges->Has(*found)) FlushDevice(device, FlushFlags::EvenEmpty);
-
-    std::unique_ptr<Resource> resource(found);
+void EndResource(Device& device, DeviceObject& object) {
+    std::unique_ptr<Resource> resource(static_cast<Resource*>(&object));
+    DropMultiDrawRequest(device, *resource);
+    DoWhatIsOwed(device, *resource);
+    if (Resource* const texture = KeptFor(*resource)) texture->waitingClear->clear.ChangeForGood(LeaveKeptContents);
+    if (device.exchanges && device.exchanges->Has(*resource)) FlushDevice(device, FlushFlags::EvenEmpty);
     ForgetConstantBuffer(device, *resource);
-    PutObject<Resource>(hResource.pDrvPrivate, nullptr);
 
     if (OutlivesItsHandle(*resource)) {
         auto& destroyed = resource->waitingCopy->destroyed;
@@ -68,6 +61,12 @@ void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hReso
     // The kernel driver is told of the shown surfaces that a batch writes, so they must outlive its submission. And where
     // only a present has named one, nobody else may ever submit it.
     if (resource->desc.Binds(D3D10_DDI_BIND_PRESENT) && IsInBatch(device, *resource)) FlushDevice(device);
+}
+
+}  // namespace
+
+void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
+    ReleaseObject(hDevice, hResource.pDrvPrivate, EndResource);
 }
 
 }  // namespace CORE

@@ -135,7 +135,6 @@ HRESULT Open(Device& device, const D3D10DDIARG_OPENRESOURCE& arguments, D3D10DDI
     if (const HRESULT hr = OpenSharedAllocations(device, opened, allocations, hRTResource); Failed(hr)) return hr;
 
     auto resource = std::make_unique<Resource>(DescriptionOf(allocations[0].layout->request, count));
-    resource->hResource = hResource;
     resource->hRTResource = hRTResource;
     memory.isTaken = true;
     if (count > 1)

@@ -90,6 +90,11 @@ void ForgetShader(Device& device, const ShaderObject& shader) {
     if (KnownBindings*& known = device.bindings.At(shader.stage).known; known && known->IsOf(&shader)) known = nullptr;
 }
 
+void EndShader(Device& device, DeviceObject& object) {
+    const std::unique_ptr<ShaderObject> shader(static_cast<ShaderObject*>(&object));
+    ForgetShader(device, *shader);
+}
+
 }  // namespace
 
 void DDI_CALL CreateVertexShader(D3D10DDI_HDEVICE hDevice, const UINT* pShaderCode, D3D10DDI_HSHADER hShader,
@@ -141,9 +146,7 @@ void DDI_CALL CreateGeometryShaderWithStreamOutput(D3D10DDI_HDEVICE hDevice,
 }
 
 void DDI_CALL DestroyShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
-    Device& device = DeviceFrom(hDevice);
-    if (const ShaderObject* const shader = ShaderFrom(hShader)) ForgetShader(device, *shader);
-    DestroyObject<ShaderObject>(hShader.pDrvPrivate);
+    ReleaseObject(hDevice, hShader.pDrvPrivate, EndShader);
 }
 
 // Tools find a shader's debug information in its container.

@@ -116,7 +116,7 @@ struct VariantSet {
     bool isPending = false;            // what was asked for last may be there at the next draw
 };
 
-struct alignas(16) ShaderObject {
+struct alignas(16) ShaderObject : DeviceObject {
     ShaderObject(Device& owner, Stage itsStage, const ShaderSource& itsSource);
     ~ShaderObject();
 

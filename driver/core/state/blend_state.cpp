@@ -109,8 +109,8 @@ void DDI_CALL CreateBlendState(D3D10DDI_HDEVICE hDevice, const D3D11_1_DDI_BLEND
     CreateStateObject<BlendState>(hDevice, pBlendDesc, hState.pDrvPrivate, ErrorSite::BlendState, TranslateBlend);
 }
 
-void DDI_CALL DestroyBlendState(D3D10DDI_HDEVICE, D3D10DDI_HBLENDSTATE hState) {
-    DestroyObject<BlendState>(hState.pDrvPrivate);
+void DDI_CALL DestroyBlendState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HBLENDSTATE hState) {
+    ReleaseObject<BlendState>(hDevice, hState.pDrvPrivate);
 }
 
 void DDI_CALL SetBlendState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HBLENDSTATE hState, const FLOAT* pBlendFactor,

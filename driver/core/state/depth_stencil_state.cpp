@@ -120,8 +120,8 @@ void DDI_CALL CreateDepthStencilState(D3D10DDI_HDEVICE hDevice, const D3D10_DDI_
                                          TranslateDepthStencil);
 }
 
-void DDI_CALL DestroyDepthStencilState(D3D10DDI_HDEVICE, D3D10DDI_HDEPTHSTENCILSTATE hState) {
-    DestroyObject<DepthStencilState>(hState.pDrvPrivate);
+void DDI_CALL DestroyDepthStencilState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HDEPTHSTENCILSTATE hState) {
+    ReleaseObject<DepthStencilState>(hDevice, hState.pDrvPrivate);
 }
 
 void DDI_CALL SetDepthStencilState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HDEPTHSTENCILSTATE hState, UINT stencilRef) {

@@ -56,8 +56,8 @@ void DDI_CALL CreateElementLayout(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_CR
                                      TranslateLayout);
 }
 
-void DDI_CALL DestroyElementLayout(D3D10DDI_HDEVICE, D3D10DDI_HELEMENTLAYOUT hLayout) {
-    DestroyObject<ElementLayout>(hLayout.pDrvPrivate);
+void DDI_CALL DestroyElementLayout(D3D10DDI_HDEVICE hDevice, D3D10DDI_HELEMENTLAYOUT hLayout) {
+    ReleaseObject<ElementLayout>(hDevice, hLayout.pDrvPrivate);
 }
 
 // The hardware counts the elements that it fetches: one for each register that the vertex shader reads, without gaps.

@@ -8,7 +8,7 @@ namespace CORE {
 
 inline constexpr uint32_t kVertexRegisters = 32;
 
-struct alignas(16) ElementLayout {
+struct alignas(16) ElementLayout : DeviceObject {
     struct Element {
         VertexElement::Ready source = kMissingElement;
         bool perInstance = false;

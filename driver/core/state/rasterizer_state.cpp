@@ -48,8 +48,8 @@ void DDI_CALL CreateRasterizerState(D3D10DDI_HDEVICE hDevice, const D3DWDDM2_0DD
                                        TranslateRasterizer);
 }
 
-void DDI_CALL DestroyRasterizerState(D3D10DDI_HDEVICE, D3D10DDI_HRASTERIZERSTATE hState) {
-    DestroyObject<RasterizerState>(hState.pDrvPrivate);
+void DDI_CALL DestroyRasterizerState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRASTERIZERSTATE hState) {
+    ReleaseObject<RasterizerState>(hDevice, hState.pDrvPrivate);
 }
 
 void DDI_CALL SetRasterizerState(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRASTERIZERSTATE hState) {

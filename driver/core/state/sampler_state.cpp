@@ -106,8 +106,8 @@ void DDI_CALL CreateSampler(D3D10DDI_HDEVICE hDevice, const D3D10_DDI_SAMPLER_DE
     CreateStateObject<SamplerState>(hDevice, pSamplerDesc, hSampler.pDrvPrivate, ErrorSite::Sampler, TranslateSampler);
 }
 
-void DDI_CALL DestroySampler(D3D10DDI_HDEVICE, D3D10DDI_HSAMPLER hSampler) {
-    DestroyObject<SamplerState>(hSampler.pDrvPrivate);
+void DDI_CALL DestroySampler(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSAMPLER hSampler) {
+    ReleaseObject<SamplerState>(hDevice, hSampler.pDrvPrivate);
 }
 
 void DDI_CALL SetTextFilterSize(D3D10DDI_HDEVICE hDevice, UINT width, UINT height) {

@@ -11,7 +11,7 @@
 
 namespace CORE {
 
-struct alignas(16) BlendState {
+struct alignas(16) BlendState : DeviceObject {
     BlendRecord::Ready record;
     PixelStageBlend::Ready pixelStage;  // but for whether a target can be written
     uint8_t writableTargets = 0;        // whose write mask isn't empty, one bit each
@@ -20,7 +20,7 @@ struct alignas(16) BlendState {
     Registration registration;
 };
 
-struct alignas(16) DepthStencilState {
+struct alignas(16) DepthStencilState : DeviceObject {
     DepthStencilTests::Ready tests;
     // For references that applications like: whether the stencil buffer can change at all.
     bool writesStencilAtZero = false;
@@ -31,7 +31,7 @@ struct alignas(16) DepthStencilState {
     Registration registration;
 };
 
-struct alignas(16) RasterizerState {
+struct alignas(16) RasterizerState : DeviceObject {
     ClipState::Ready clip;  // but for what the bound shaders decide
     SetupState::Ready setup;
     RasterState::Ready raster;
@@ -43,7 +43,7 @@ struct alignas(16) RasterizerState {
 };
 
 // Whoever puts it into a table gives the border colour a place in the same heap, where there is one to see.
-struct alignas(16) SamplerState {
+struct alignas(16) SamplerState : DeviceObject {
     SamplerRecord::Ready record;
     std::array<float, 4> borderColor{};
     bool usesBorder = false;

@@ -223,10 +223,10 @@ TEST_F(SUITE(StateBinding), DrawsFromTheStreamOutputInSlotZero) {
     const UINT zero = 0;
     const auto sourceAfter = [&](UINT slot, D3D10DDI_HRESOURCE buffer) {
         device.IaSetVertexBuffers(slot, 1, &buffer, &zero, &zero);
-        return core.facts.drawAutoSource.pDrvPrivate;
+        return ResourceFrom(core.facts.drawAutoSource);
     };
-    EXPECT_EQ(sourceAfter(0, filled), filled.pDrvPrivate);
-    EXPECT_EQ(sourceAfter(1, plain), filled.pDrvPrivate);
+    EXPECT_EQ(sourceAfter(0, filled), ResourceFrom(filled));
+    EXPECT_EQ(sourceAfter(1, plain), ResourceFrom(filled));
     EXPECT_EQ(sourceAfter(0, plain), nullptr);
     EXPECT_EQ(sourceAfter(1, filled), nullptr);
 }

@@ -167,7 +167,7 @@ HRESULT Build(Device& device, const Arguments* arguments, ViewType& view) {
     constexpr ViewUse kUse = std::is_same_v<ViewType, ShaderResourceView> ? ViewUse::Sampled : ViewUse::Written;
     Resource* const resource = arguments ? ResourceFrom(arguments->hDrvResource) : nullptr;
     if (!resource) return kErrNullArgument;
-    view.hResource = arguments->hDrvResource;
+    view.hResource = resource->hResource;
     view.format = arguments->Format;
     HRESULT hr = S_OK;
     if constexpr (!std::is_same_v<ViewType, DepthStencilView>) hr = UseRequested(device, *resource, kUse, view);
@@ -210,20 +210,20 @@ void DDI_CALL CreateUnorderedAccessView(D3D10DDI_HDEVICE hDevice,
 
 // --- destruction ---------------------------------------------------------------------------------------------------
 
-void DDI_CALL DestroyShaderResourceView(D3D10DDI_HDEVICE, D3D10DDI_HSHADERRESOURCEVIEW hView) {
-    DestroyObject<ShaderResourceView>(hView.pDrvPrivate);
+void DDI_CALL DestroyShaderResourceView(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADERRESOURCEVIEW hView) {
+    ReleaseObject<ShaderResourceView>(hDevice, hView.pDrvPrivate);
 }
 
-void DDI_CALL DestroyUnorderedAccessView(D3D10DDI_HDEVICE, D3D11DDI_HUNORDEREDACCESSVIEW hView) {
-    DestroyObject<UnorderedAccessView>(hView.pDrvPrivate);
+void DDI_CALL DestroyUnorderedAccessView(D3D10DDI_HDEVICE hDevice, D3D11DDI_HUNORDEREDACCESSVIEW hView) {
+    ReleaseObject<UnorderedAccessView>(hDevice, hView.pDrvPrivate);
 }
 
-void DDI_CALL DestroyRenderTargetView(D3D10DDI_HDEVICE, D3D10DDI_HRENDERTARGETVIEW hView) {
-    DestroyObject<RenderTargetView>(hView.pDrvPrivate);
+void DDI_CALL DestroyRenderTargetView(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRENDERTARGETVIEW hView) {
+    ReleaseObject<RenderTargetView>(hDevice, hView.pDrvPrivate);
 }
 
-void DDI_CALL DestroyDepthStencilView(D3D10DDI_HDEVICE, D3D10DDI_HDEPTHSTENCILVIEW hView) {
-    DestroyObject<DepthStencilView>(hView.pDrvPrivate);
+void DDI_CALL DestroyDepthStencilView(D3D10DDI_HDEVICE hDevice, D3D10DDI_HDEPTHSTENCILVIEW hView) {
+    ReleaseObject<DepthStencilView>(hDevice, hView.pDrvPrivate);
 }
 
 }  // namespace CORE

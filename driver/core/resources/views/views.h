@@ -8,7 +8,7 @@
 
 namespace CORE {
 
-struct alignas(16) View {
+struct alignas(16) View : DeviceObject {
     SurfaceState surfaceState;
     D3D10DDI_HRESOURCE hResource;        // identities rotate: look the resource up when emitting, with RefreshView
     Resource* cachedResource = nullptr;  // whose memory the surface state describes
