@@ -110,19 +110,18 @@ bool KeepsSamples(const BltSide& to, const BltSide& from, UINT flags, DXGI_DDI_M
 HRESULT DrawBlt(Device& device, const BltSide& to, const BltSide& from, UINT flags, DXGI_DDI_MODE_ROTATION rotation) {
     const bool isFiltered = flags & kBltStretch;
     const uint32_t samples = from.resource.desc.sampleCount;
-    ResolveProgram program{&kReduceTexelsKernel, &kInterpolatingPass};
+    const BuiltinKernel* kernel = &kReduceTexelsKernel;
     SlicePart source = from.part;
     if (samples > 1 && isFiltered) {
         if (const HRESULT hr = ResolveToShow(device, from.resource, from.part.subresource); Failed(hr)) return hr;
         source = ShownPart(from.resource, from.part.subresource);
     } else if (samples > 1) {
-        program = ResolveProgramFor(from.resource);
+        kernel = &ResolveKernelFor(from.resource);
     }
 
     PassSurface surfaces[] = {PictureOf(device, to.resource, to.part, true), PictureOf(device, from.resource, source)};
     MatchFormats(device, surfaces[0], surfaces[1]);
-    InternalPass pass(device, {.kernel = *program.kernel,
-                               .commands = *program.commands,
+    InternalPass pass(device, {.kernel = *kernel,
                                .width = surfaces[0].state.Get<surface::kWidth>(),
                                .height = surfaces[0].state.Get<surface::kHeight>(),
                                .samples = to.resource.desc.sampleCount,

@@ -74,11 +74,7 @@ struct Size {
 };
 
 HRESULT DrawStep(Device& device, const BuiltinKernel& kernel, std::span<PassSurface> surfaces, Size to, Size from) {
-    InternalPass pass(device, {.kernel = kernel,
-                               .commands = kInterpolatingPass,
-                               .width = to.width,
-                               .height = to.height,
-                               .sampler = &kLinearTexels});
+    InternalPass pass(device, {.kernel = kernel, .width = to.width, .height = to.height, .sampler = &kLinearTexels});
     const PassRectangle rectangle = RectangleOfTexels({0, 0, to.width, to.height}, {0, 0, from.width, from.height});
     pass.SetRectangles({&rectangle, 1});
     pass.Draw(surfaces);

@@ -1,6 +1,7 @@
 // The pixel kernels of internal passes: binaries of the driver's own. Both families have the same set.
 #pragma once
 
+#include "driver/core/passes/pass_commands.h"
 #include "driver/core/passes/pass_in_force.h"
 #include "kernel_driver/builtin_kernels.h"
 
@@ -16,6 +17,7 @@ struct KernelBinary {
 struct BuiltinKernel {
     KernelNumber number;
     std::array<KernelBinary, 3> binaries;  // for 8, 16 and 32 pixels at a time
+    const PassCommands& commands;          // that bring it what it reads
 
     const KernelBinary& For(Simd simd) const { return binaries[static_cast<uint32_t>(simd)]; }
     uint32_t& OffsetIn(KernelOffsets& device, Simd simd) const {
@@ -48,9 +50,9 @@ inline constexpr std::array<uint32_t, 0> kCode<kNumber, 0>{};
 
 // By the bytes of its binaries for 8, 16 and 32 pixels; 0 where there is none.
 template <KernelNumber kNumber, uint32_t k8, uint32_t k16, uint32_t k32 = 0>
-constexpr BuiltinKernel KernelOf() {
+constexpr BuiltinKernel KernelOf(const PassCommands& commands) {
     static_assert(static_cast<uint32_t>(kNumber) % 0x100 < KernelOffsets::kKernels);
-    return {kNumber, {{{kCode<kNumber, k8>, 4}, {kCode<kNumber, k16>, 6}, {kCode<kNumber, k32>, 11}}}};
+    return {kNumber, {{{kCode<kNumber, k8>, 4}, {kCode<kNumber, k16>, 6}, {kCode<kNumber, k32>, 11}}}, commands};
 }
 
 }  // namespace CORE

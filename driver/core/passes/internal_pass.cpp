@@ -264,9 +264,9 @@ void InternalPass::WriteRecords() {
     }
     PushConstants constants{Stage::Pixel};
     if (constantBytes > 0) {
-        CopyDwords(at(kConstantsAt), description_.constants.data(), description_.constants.size());
+        CopyDwords(at(kConstantsAt), description_.constants.data()->data(), constantBytes / sizeof(uint32_t));
         constants.memoryControl = MemoryControl(device_, MemoryUsage::PushConstants);
-        constants.buffers[0] = {records.offset + kConstantsAt, constantBytes / kConstantRegisterBytes};
+        constants.buffers[0] = {records.offset + kConstantsAt, static_cast<uint32_t>(description_.constants.size())};
     }
     commands.stream.Write(constants);
 }
@@ -288,7 +288,8 @@ void InternalPass::WriteKernel() {
         PixelStageWithKernel{.ready = description_.commands.pixel,
                              .kernel = {heap.Address(offset), binary.grfStart},
                              .lanes = description_.lanes,
-                             .lastThread = description_.lastThread ? description_.lastThread : lastThread});
+                             .lastThread = description_.lastThread ? description_.lastThread : lastThread,
+                             .pushConstants = !description_.constants.empty()});
 }
 
 // One buffer for the vertices of all passes in a row: each draws from where its own begin.

@@ -1,10 +1,12 @@
 // What the driver draws for itself. Every clear, copy and resolve is such a pass: rectangles, drawn with a kernel of
 // the driver's own, while nothing of the application's state takes part.
 //
-//     InternalPass pass(device, {.kernel = kCopyTexelsKernel, .commands = kInterpolatingPass, .width = 64, .height = 64});
-//     pass.SetRectangles(rectangles);
+//     const PassRectangle rectangle = RectangleOfTexels({0, 0, 64, 64}, {0, 0, 64, 64});
+//     InternalPass pass(device, {.kernel = kCopyTexelsKernel, .width = 64, .height = 64});
+//     pass.SetRectangles({&rectangle, 1});
 //     for (uint32_t slice = 0; slice < slices; ++slice) {
-//         PassSurface surfaces[] = {target(slice), source(slice)};
+//         PassSurface surfaces[] = {SurfaceOf(device, to, {.subresource = slice}, RawTexelsOf(4), true),
+//                                   SurfaceOf(device, from, {.subresource = slice}, RawTexelsOf(4), false)};
 //         pass.Draw(surfaces);
 //     }
 //     return pass.Finish();
@@ -29,8 +31,8 @@ namespace CORE {
 // What it refers to has to outlive the pass.
 struct PassDescription {
     const BuiltinKernel& kernel;
-    Simd lanes = Simd::k16;  // pixels that it works on at a time
-    const PassCommands& commands = kPlainPass;
+    Simd lanes = Simd::k16;                          // pixels that it works on at a time
+    const PassCommands& commands = kernel.commands;  // others where the pass works on blocks
     StageMask gatherOff = kAllGraphicsStages;  // stages that stop gathering constants, with hardware binding tables
     uint32_t lastThread = 0;                   // of those that may run at once; 0: as many as the adapter says
 
@@ -44,7 +46,7 @@ struct PassDescription {
 
     // What the kernel reads beside its surfaces.
     const SamplerRecord* sampler = nullptr;
-    std::span<const uint32_t> constants = {};  // in whole registers
+    std::span<const ConstantRegister> constants = {};
 
     Barrier closing = Barrier::TextureInvalidate;  // for whoever uses the result
 };
@@ -88,6 +90,9 @@ constexpr PassRectangle RectangleOfTexels(const TexelArea& target, const TexelAr
 
 // One entry of the binding table. Without memory nothing stands there. The first that is written is the target; a pass
 // for depth or stencil alone has none.
+//
+// slice_surface.h makes them: SurfaceOf of any part of a resource, in a format of the pass's choice, and SurfaceOfRows of
+// bytes. Only who writes as the application would, format and all, takes the surface state of its view.
 struct PassSurface {
     SurfaceState state{};  // but for its addresses
     GpuAllocation* memory = nullptr;

@@ -96,9 +96,4 @@ struct PassCommands {
 
 inline constexpr PassCommands kPlainPass;
 
-// For kernels that read attribute 1 at each pixel.
-inline constexpr PassCommands kInterpolatingPass{{.wm = {.barycentrics = kPerspectivePixel}}};
-inline constexpr PassCommands kInterpolatingPassOfSamples{
-    {.wm = {.barycentrics = kPerspectivePixel}, .pixelExtra = {.perSample = true}}};
-
 }  // namespace CORE

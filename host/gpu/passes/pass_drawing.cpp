@@ -137,6 +137,7 @@ void DrawPass(GpuContext& gpu, CommandDwords command, const DrawCounts& counts, 
     if (counts.instances > 1 && firstSliceOnly) throw Refusal{"an internal pass has an instance for each slice", 4};
     const PixelRectangle clip = ClipArea(gpu);
     const uint32_t firstAttribute = Bits(gpu.Remembered(code::kSbe)[1], 10, 5) * 2;
+    const bool interpolates = Bits(gpu.RememberedOrZero(code::kWm)[1], 16, 11);
     const BlockWork blockWork = BlockWorkOf(gpu);
 
     const VertexFetch fetch(gpu);
@@ -147,7 +148,7 @@ void DrawPass(GpuContext& gpu, CommandDwords command, const DrawCounts& counts, 
             std::array<Vertex, 3> corners;
             for (uint32_t i = 0; i < 3; ++i) corners[i] = FetchVertex(fetch, vertex + i, instance, counts);
             const uint32_t slice = firstSliceOnly ? 0 : corners[0].slots[0][1];
-            PassRectangle pass{gpu, surfaces, slice, AreaOf(corners).Cut(clip), corners, firstAttribute};
+            PassRectangle pass{gpu, surfaces, slice, AreaOf(corners).Cut(clip), corners, firstAttribute, interpolates};
             if (pass.area.IsEmpty()) continue;
             if (blockWork != BlockWork::None) {
                 WorkOnBlocks(pass, blockWork);

@@ -52,12 +52,15 @@ const Color& PassRectangle::CommonAttribute(uint32_t attribute) const {
 uint32_t PassRectangle::Constant(uint32_t index) const {
     constexpr uint32_t kRegisterDwords = 8;
     const CommandDwords constants = gpu.Remembered(code::kConstantsPs);
+    if (!Bits(gpu.Remembered(code::kPs)[6], 11, 11))
+        throw Refusal{"a kernel reads constants, but 3DSTATE_PS says that it has none"};
     if (index >= Bits(constants[1], 15, 0) * kRegisterDwords)
         throw Refusal{"the pass has no constant " + std::to_string(index)};
     return gpu.Load<uint32_t>(gpu.dynamicState + (constants[3] & ~31u) + index * sizeof(uint32_t));
 }
 
 PassPixel::Numbers PassPixel::Attribute(uint32_t attribute) const {
+    if (!pass_.interpolates) throw Refusal{"a kernel reads an attribute that 3DSTATE_WM doesn't have interpolated"};
     const auto number = [&](int corner, int component) {
         return std::bit_cast<float>(pass_.AttributeOf(pass_.corners[corner], attribute)[component]);
     };

@@ -45,6 +45,7 @@ struct PassRectangle {
     PixelRectangle area;                   // what is left after all clipping
     const std::array<Vertex, 3>& corners;  // right bottom, left bottom, left top
     uint32_t firstAttribute;               // slot
+    bool interpolates;                     // attributes that differ between the corners
 
     const Color& AttributeOf(const Vertex& corner, uint32_t attribute) const {
         const uint32_t slot = firstAttribute + attribute;

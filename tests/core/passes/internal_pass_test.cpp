@@ -105,11 +105,8 @@ TEST_F(SUITE(InternalPasses), SayWhatTheyMiss) {
 
 TEST_F(SUITE(InternalPasses), HandSamplersAndConstantsToTheKernel) {
     static constexpr SamplerRecord kSampler;
-    constexpr std::array<uint32_t, 16> kConstants = {7, 8, 9};
-    static constexpr PassCommands kWithConstants{{.pixel = {.pushConstants = true}}};
-    ASSERT_EQ(
-        Draw({.kernel = kClearTargetKernel, .commands = kWithConstants, .sampler = &kSampler, .constants = kConstants}),
-        S_OK);
+    constexpr std::array<ConstantRegister, 2> kConstants = {{{7, 8, 9}}};
+    ASSERT_EQ(Draw({.kernel = kClearTargetKernel, .sampler = &kSampler, .constants = kConstants}), S_OK);
 
     const std::byte* const heap = core.commands.dynamicHeap.cpu;  // the batch's, until it is submitted
     std::array<uint32_t, 4> sampler;

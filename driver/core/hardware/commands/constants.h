@@ -6,6 +6,7 @@
 namespace CORE {
 
 inline constexpr uint32_t kConstantRegisterBytes = 32;
+using ConstantRegister = std::array<uint32_t, kConstantRegisterBytes / sizeof(uint32_t)>;
 
 // 3DSTATE_CONSTANT_*
 struct PushConstants {

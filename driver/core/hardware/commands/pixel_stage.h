@@ -128,17 +128,20 @@ struct PixelStageWithKernel {
     PixelKernel kernel;
     Simd lanes;
     uint32_t lastThread = 0;  // 0: as it is ready
+    bool pushConstants = false;
 
     constexpr std::array<uint32_t, 12> Dwords() const {
         uint32_t widths = ready[6], grfStarts = ready[7];
         if (lastThread) SetBits<31, 23>(widths, lastThread);
         SetBits<2, 0>(widths, PixelStage::WidthBit(lanes));
+        widths |= Bit<11>(pushConstants);
         SetBits<22, 16>(grfStarts, kernel.grfStart);
         return {ready[0], LowHalf(kernel.address), HighHalf(kernel.address), ready[3], 0, 0, widths, grfStarts};
     }
 };
-static_assert(PixelStageWithKernel{PixelStage{}.Dwords(), {0x1'0000'0040, 7}, Simd::k8, 6}.Dwords() ==
-              PixelStage{.kernels = {{{0x1'0000'0040, 7}}}, .widths = 1, .lastThread = 6}.Dwords());
+static_assert(
+    PixelStageWithKernel{PixelStage{}.Dwords(), {0x1'0000'0040, 7}, Simd::k8, 6, true}.Dwords() ==
+    PixelStage{.kernels = {{{0x1'0000'0040, 7}}}, .widths = 1, .lastThread = 6, .pushConstants = true}.Dwords());
 
 // 3DSTATE_PS_EXTRA: what the pixel shader does beside writing colours.
 struct PixelStageExtra {

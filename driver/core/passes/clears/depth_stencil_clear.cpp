@@ -15,8 +15,6 @@ namespace {
 
 // --- by drawing ------------------------------------------------------------------------------------------------------
 
-constexpr PassCommands kPositions{{.hasAttribute = false}};
-
 // Every pixel is written, whatever was there.
 DepthStencilTests WritesOf(const DepthStencilValue& value) {
     return {
@@ -42,7 +40,6 @@ HRESULT DrawClear(Device& device, DepthStencilView& view, const DepthStencilValu
     const ResourceDesc& desc = view.cachedResource->desc;
     const D3D10_DDI_RECT extent = ExtentOfMip(desc, view.firstMip);
     InternalPass pass(device, {.kernel = kWriteDepthStencilKernel,
-                               .commands = kPositions,
                                .width = static_cast<uint32_t>(extent.right),
                                .height = static_cast<uint32_t>(extent.bottom),
                                .samples = desc.sampleCount,

@@ -47,10 +47,7 @@ public:
         : device_(device),
           to_(to),
           from_(from),
-          pass_(device, {.kernel = kCopyTexelsKernel,
-                         .commands = kInterpolatingPass,
-                         .width = kMostTexels,
-                         .height = kMostTexels}) {}
+          pass_(device, {.kernel = kCopyTexelsKernel, .width = kMostTexels, .height = kMostTexels}) {}
 
     // The next bytes, in texels that both places are aligned for.
     void Copy(uint32_t bytes, uint32_t texelBytes) {

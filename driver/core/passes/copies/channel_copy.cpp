@@ -42,15 +42,14 @@ HRESULT TakeChannelsApart(Device& device, const CopySide& to, const CopySide& fr
         sliceOf(1),
         sliceOf(2),
     };
-    const std::array<uint32_t, kConstantRegisterBytes / sizeof(uint32_t)> constants = {neighbours};
+    const ConstantRegister constants = {neighbours};
     const PassRectangle rectangle = RectangleOfTexels({first, to.y, end - first, extent.height},
                                                       {texel, from.y, (end - first) * neighbours, extent.height});
     InternalPass pass(device, {.kernel = kSeparateChannelsKernel,
-                               .commands = kInterpolatingPass,
                                .lastThread = kLastThread,
                                .width = end,
                                .height = to.y + extent.height,
-                               .constants = constants});
+                               .constants = {&constants, 1}});
     pass.SetRectangles({&rectangle, 1});
     pass.Draw(surfaces);
     return pass.Finish();

@@ -42,7 +42,6 @@ HRESULT Draw(Device& device, const CopySide& to, const PassRectangle& rectangle,
     const ResourceDesc& desc = to.resource.desc;
     const bool bySample = desc.sampleCount > 1;
     InternalPass pass(device, {.kernel = bySample ? kernels.bySample : kernels.byTexel,
-                               .commands = bySample ? kInterpolatingPassOfSamples : kInterpolatingPass,
                                .width = static_cast<uint32_t>(rectangle.right),
                                .height = static_cast<uint32_t>(rectangle.bottom),
                                .samples = desc.sampleCount,
@@ -174,9 +173,7 @@ HRESULT CopyIntoRows(Device& device, const LinearTexels& rows, const CopySide& f
         SurfaceOfRows(device, {rows.memory, rows.offset}, rows.pitch, area.width, area.height, format, true),
         Read(device, from, 0, 0, format),
     };
-    InternalPass pass(
-        device,
-        {.kernel = kCopyTexelsKernel, .commands = kInterpolatingPass, .width = area.width, .height = area.height});
+    InternalPass pass(device, {.kernel = kCopyTexelsKernel, .width = area.width, .height = area.height});
     pass.SetRectangles({&rectangle, 1});
     pass.Draw(surfaces);
     return pass.Finish();

@@ -76,13 +76,11 @@ private:
         std::array<PassRectangle, InternalPass::kMostRectangles> rectangles;
         for (uint32_t tile = 0; tile < row.count; ++tile) rectangles[tile] = RectangleOf(row, tile, first[0].state);
         const SurfaceState& target = first[IsToTiles() ? 0 : 1].state;
-        InternalPass pass(device_,
-                          {.kernel = Kernel(),
-                           .commands = IsToTiles() && Samples() > 1 ? kInterpolatingPassOfSamples : kInterpolatingPass,
-                           .width = target.Get<surface::kWidth>(),
-                           .height = target.Get<surface::kHeight>(),
-                           .samples = IsToTiles() ? Samples() : 1,
-                           .closing = IsToTiles() ? ClosingFor(resource_) : Barrier::TextureInvalidate});
+        InternalPass pass(device_, {.kernel = Kernel(),
+                                    .width = target.Get<surface::kWidth>(),
+                                    .height = target.Get<surface::kHeight>(),
+                                    .samples = IsToTiles() ? Samples() : 1,
+                                    .closing = IsToTiles() ? ClosingFor(resource_) : Barrier::TextureInvalidate});
         pass.SetRectangles(std::span(rectangles).first(row.count));
         for (uint32_t slice = 0; slice < std::min(shape_.depth, depth - firstSlice); ++slice) {
             auto surfaces = surfacesOf(slice);

@@ -38,7 +38,6 @@ HRESULT WriteMip(Device& device, const Reduction& reduction) {
     const bool halvesDepth = reduction.resource.desc.IsVolume() && reduction.SliceCount(mip - 1) > 1;
     const PassRectangle rectangle = RectangleOfTexels(area, reduction.AreaOf(mip - 1));
     InternalPass pass(device, {.kernel = halvesDepth ? kReduceSlicesKernel : kReduceTexelsKernel,
-                               .commands = kInterpolatingPass,
                                .width = area.width,
                                .height = area.height,
                                .sampler = &kLinearTexels});

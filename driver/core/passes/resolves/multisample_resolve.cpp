@@ -13,18 +13,6 @@
 namespace CORE {
 namespace {
 
-// Pixels go different ways, by what their blocks are.
-constexpr PassCommands kCompressed{{.wm = {.barycentrics = kPerspectivePixel}, .pixel = {.singleProgramFlow = false}}};
-constexpr PassCommands kOntoClear{{
-    .wm = {.barycentrics = kPerspectivePixel},
-    .pixelExtra = {.killsPixels = true},
-    .pixel = {.singleProgramFlow = false},
-}};
-
-// By what the GPU has to know of the source.
-enum class Way : uint8_t { Plain, Compressed, OntoClear };
-constexpr const PassCommands* kCommandsOf[] = {&kInterpolatingPass, &kCompressed, &kOntoClear};
-
 bool CanResolve(const Resource& to, uint32_t toSubresource, const Resource& from, uint32_t fromSubresource,
                 const FormatInfo& format) {
     return toSubresource < to.desc.SubresourceCount() && fromSubresource < from.desc.SubresourceCount() &&
@@ -41,10 +29,8 @@ HRESULT DrawResolve(Device& device, const PassSurface& target, Resource& from, u
     const uint32_t mip = target.state.Get<surface::kLevel>();
     const uint32_t width = std::max(target.state.Get<surface::kWidth>() >> mip, 1u);
     const uint32_t height = std::max(target.state.Get<surface::kHeight>() >> mip, 1u);
-    const ResolveProgram program = ResolveProgramFor(from, ontoClear);
-    InternalPass pass(device, {.kernel = *program.kernel,
+    InternalPass pass(device, {.kernel = ResolveKernelFor(from, ontoClear),
                                .lanes = Simd::k32,
-                               .commands = *program.commands,
                                .width = width,
                                .height = height,
                                .isPrimary = isPrimary});
@@ -83,9 +69,10 @@ std::optional<PassSurface> ForwardClear(Device& device, Resource& to, uint32_t s
 
 }  // namespace
 
-ResolveProgram ResolveProgramFor(const Resource& from, bool ontoClear) {
-    const auto way = static_cast<size_t>(ontoClear ? Way::OntoClear : from.auxRecord ? Way::Compressed : Way::Plain);
-    return {&kResolveKernels[4 * way + std::bit_width(from.desc.sampleCount) - 2], kCommandsOf[way]};
+const BuiltinKernel& ResolveKernelFor(const Resource& from, bool ontoClear) {
+    enum { kPlain, kCompressed, kOntoClear };
+    const size_t way = ontoClear ? kOntoClear : from.auxRecord ? kCompressed : kPlain;
+    return kResolveKernels[4 * way + std::bit_width(from.desc.sampleCount) - 2];
 }
 
 void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resource& from, uint32_t fromSubresource,

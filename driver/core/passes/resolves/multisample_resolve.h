@@ -2,7 +2,6 @@
 #pragma once
 
 #include "driver/core/passes/builtin_kernels.h"
-#include "driver/core/passes/pass_commands.h"
 #include "driver/core/resources/resource.h"
 
 namespace CORE {
@@ -15,11 +14,7 @@ HRESULT ResolveToShow(Device& device, Resource& resource, uint32_t subresource);
 void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resource& from, uint32_t fromSubresource,
                     uint32_t format);
 
-// What draws the mean of a texture's samples, read with their auxiliary surface if they have one.
-struct ResolveProgram {
-    const BuiltinKernel* kernel;
-    const PassCommands* commands;
-};
-ResolveProgram ResolveProgramFor(const Resource& from, bool ontoClear = false);
+// Draws the mean of a texture's samples, read with their auxiliary surface if they have one.
+const BuiltinKernel& ResolveKernelFor(const Resource& from, bool ontoClear = false);
 
 }  // namespace CORE
