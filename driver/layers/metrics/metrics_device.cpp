@@ -1,5 +1,6 @@
 #include "driver/layers/metrics/metrics_device.h"
 
+#include "ddi/pipeline_records.h"
 #include "driver/adapter/adapter.h"
 #include "driver/adapter/companion_libraries.h"
 #include "kernel_driver/adapter_fields.h"
@@ -106,8 +107,12 @@ void MetricsDevice::Open(Adapter& adapter) try {
     Close();
 }
 
+// Released queries hold objects of the library until a flush ends them.
 void MetricsDevice::Close() {
-    if (library.context) deleteContext(library.context);
+    if (library.context) {
+        next.pfnFlush(hDevice, 0, D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS);
+        deleteContext(library.context);
+    }
     deleteContext = nullptr;
     library = {};
     libraryModule = {};

@@ -27,8 +27,12 @@ UINT CountedQuery::ResultBytes(D3D10DDI_QUERY kind) {
     }
 }
 
-CountedQuery::CountedQuery(postfx::Device& device, D3D10DDI_QUERY kind, D3D10DDI_HQUERY own)
-    : device_(device), kind_(kind), own_(own), objects_(device), parts_{own} {}
+CountedQuery::CountedQuery(postfx::Device& device, D3D10DDI_QUERY kind)
+    : device_(device), kind_(kind), objects_(device), parts_{own_} {}
+
+void CountedQuery::TakeOwn(D3D10DDI_HQUERY own) {
+    own_ = parts_.front() = own;
+}
 
 D3D10DDI_HQUERY CountedQuery::Begin(RingPlace& open) {
     EnterBefore(open);

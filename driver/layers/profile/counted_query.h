@@ -12,11 +12,17 @@
 // Stands in a ring while it is open.
 class CountedQuery : public RingPlace {
 public:
+    CountedQuery* nextReleased = nullptr;
+
     // 0 for a query that counts nothing.
     static UINT ResultBytes(D3D10DDI_QUERY kind);
 
-    CountedQuery(postfx::Device& device, D3D10DDI_QUERY kind, D3D10DDI_HQUERY own);
+    CountedQuery(postfx::Device& device, D3D10DDI_QUERY kind);
     ~CountedQuery() { Leave(); }
+
+    // The one that was made for the application, by its lasting handle.
+    void TakeOwn(D3D10DDI_HQUERY own);
+    void DestroyOwn() const { device_.DestroyQuery(own_); }
 
     // Answers which query to begin or end in its place.
     D3D10DDI_HQUERY Begin(RingPlace& open);
@@ -40,7 +46,7 @@ private:
 
     postfx::Device& device_;
     const D3D10DDI_QUERY kind_;
-    const D3D10DDI_HQUERY own_;
+    D3D10DDI_HQUERY own_{};
     postfx::Objects objects_;
 
     bool hasParts_ = false, isPaused_ = false;

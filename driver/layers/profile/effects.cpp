@@ -43,6 +43,7 @@ DeviceEffects::DeviceEffects(const ProfileDevice& device, const Adapter& adapter
 DeviceEffects::~DeviceEffects() = default;
 
 void DeviceEffects::Close() {
+    isClosed_ = true;
     effects_.clear();
     drawn_.Clear();
 }
@@ -136,8 +137,16 @@ bool DeviceEffects::PauseQueries() {
     return counting == 0;
 }
 
-std::unique_ptr<CountedQuery> DeviceEffects::Accompany(D3D10DDI_QUERY kind, D3D10DDI_HQUERY hQuery) {
-    return CountedQuery::ResultBytes(kind) == 0 ? nullptr : std::make_unique<CountedQuery>(next_, kind, hQuery);
+std::unique_ptr<CountedQuery> DeviceEffects::Accompany(D3D10DDI_QUERY kind) {
+    return CountedQuery::ResultBytes(kind) == 0 ? nullptr : std::make_unique<CountedQuery>(next_, kind);
+}
+
+void DeviceEffects::EndReleasedQueries() {
+    for (CountedQuery* next = releasedQueries_.TakeAll(); next;) {
+        const std::unique_ptr<CountedQuery> query(next);
+        next = query->nextReleased;
+        query->DestroyOwn();
+    }
 }
 
 uint32_t DeviceEffects::RefusedBatches() const {

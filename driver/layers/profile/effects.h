@@ -1,6 +1,7 @@
 // The post-processing of a device. The layer's steps tell it of surfaces, and give it a turn before they are shown.
 #pragma once
 
+#include "driver/common/made_objects.h"
 #include "driver/layers/profile/counted_query.h"
 #include "driver/layers/profile/predicate.h"
 #include "driver/postfx/device.h"
@@ -79,8 +80,13 @@ public:
     // --- queries ---------------------------------------------------------------------------------------------------
 
     // Null for one that a turn doesn't disturb.
-    std::unique_ptr<CountedQuery> Accompany(D3D10DDI_QUERY kind, D3D10DDI_HQUERY hQuery);
+    std::unique_ptr<CountedQuery> Accompany(D3D10DDI_QUERY kind);
     RingPlace& OpenQueries() { return openQueries_; }
+
+    // Any thread may destroy a query, and the one that draws still knows it while it is open.
+    bool IsKnown(const CountedQuery& query) const { return !query.IsAlone() && !isClosed_; }
+    void Release(CountedQuery& query) { releasedQueries_.Add(query); }
+    void EndReleasedQueries();
 
     // --- the display -----------------------------------------------------------------------------------------------
 
@@ -117,6 +123,8 @@ private:
     postfx::DrawnPictures drawn_{next_};
     std::vector<Entry> effects_;  // in the order of their work
     RingPlace openQueries_;
+    ReleasedObjects<CountedQuery> releasedQueries_;
+    bool isClosed_ = false;
     bool haveTurn_ = false;
     bool isCounted_ = false;      // by the application's queries: no effect works then
     uint32_t refusedBefore_ = 0;  // batches, when the last turn began

@@ -4,7 +4,7 @@
 #include "driver/layers/base/queue_thread.h"
 #include "driver/layers/profile/library/device_part.h"
 #include "driver/layers/profile/library/hooks.h"
-#include "driver/layers/profile/wrappers/effects.h"
+#include "driver/layers/profile/wrappers/held_copies.h"
 #include "kernel_driver/adapter_fields.h"
 
 const ShaderValues& ShaderValuesOf(D3D10DDI_HDEVICE hDevice) {
@@ -29,7 +29,14 @@ void ProfileDevice::Close() {
     const LibraryHook hook = profileHooks.OfDeviceFunction(PlaceOf(&D3D11DDI_DEVICEFUNCS::pfnDestroyDevice));
     if (hook && profile.Has(Feature::ProfileLibrary)) hook(hDevice);
     trims.reset();
+    EndReleased();
+    copies.areOver = true;
     if (effects) effects->Close();
+}
+
+void ProfileDevice::EndReleased() {
+    EndReleasedTextures(*this);
+    if (effects) effects->EndReleasedQueries();
 }
 
 bool ProfileDevice::HearOf(HRESULT hr) const {

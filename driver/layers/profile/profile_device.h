@@ -4,6 +4,7 @@
 #include "driver/adapter/adapter.h"
 #include "driver/applications/profile.h"
 #include "driver/applications/shader_values.h"
+#include "driver/common/made_objects.h"
 #include "driver/core/core_interface.h"
 #include "driver/layers/base/layer_device.h"
 #include "driver/layers/profile/effects.h"
@@ -28,15 +29,21 @@ struct PassOutput {
     bool hasDepth = false;
 };
 
-// XCom 2 and Batman: Arkham Origins only (wrappers/held_copies.h).
+struct ResourceBlock;
+
+// XCom 2 and Batman: Arkham Origins only (wrappers/held_copies.h). The blocks are those of textures that may stand for
+// others, or null.
 struct HeldCopies {
-    uint64_t pixelShader = 0;                // the bound one's hash
-    D3D10DDI_HRESOURCE target{}, texture{};  // bound to the first slots
+    uint64_t pixelShader = 0;                             // the bound one's hash
+    ResourceBlock *target = nullptr, *texture = nullptr;  // bound to the first slots
     PassOutput output;
 
     // The pass that was drawn last, and whether the copy from its target to its texture waits.
-    D3D10DDI_HRESOURCE passTarget{}, passTexture{};
+    ResourceBlock *passTarget = nullptr, *passTexture = nullptr;
     bool isHeld = false;
+
+    ReleasedObjects<ResourceBlock> released;
+    bool areOver = false;  // the device goes, and the thread that draws releases the rest
 };
 
 struct ProfileDevice : LayerDevice {
@@ -48,6 +55,7 @@ struct ProfileDevice : LayerDevice {
 
     void Open(Adapter& adapter);
     void Close();
+    void EndReleased();  // what other threads have released, while this one may have needed it
     bool HearOf(HRESULT) const;
     void Report(HRESULT) const;  // what the layer has kept from the runtime, or found itself
     void HearOfMove(D3D11DDI_DEVICEFUNCS* newPlace);

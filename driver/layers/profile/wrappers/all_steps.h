@@ -98,8 +98,10 @@ constexpr auto PassSteps() {
                               &Slots::pfnDispatch, &Slots::pfnDispatchIndirect, &Slots::pfnResourceUpdateSubresourceUP,
                               &Slots::pfnResourceCopy, &Slots::pfnResourceResolveSubresource, &Slots::pfnGenMips,
                               &Slots::pfnClearUnorderedAccessViewUint, &Slots::pfnClearUnorderedAccessViewFloat,
-                              &Slots::pfnClearView, &Slots::pfnDiscard, &Slots::pfnFlush});
-    if constexpr (mayUseTexels)
+                              &Slots::pfnClearView, &Slots::pfnDiscard});
+    if constexpr (Entry(entry).IsAmong({&Slots::pfnFlush}))
+        return Steps<EndsReleased, MakesHeldCopy>();
+    else if constexpr (mayUseTexels)
         return Steps<MakesHeldCopy>();
     else
         return Steps<>();

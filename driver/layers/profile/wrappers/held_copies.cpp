@@ -4,10 +4,8 @@
 
 namespace {
 
-bool CanChangePlaces(const ProfileDevice& device, D3D10DDI_HRESOURCE one, D3D10DDI_HRESOURCE other) {
-    const ResourceBlock* const blocks[] = {BlockOf(device, one), BlockOf(device, other)};
-    return one != other && blocks[0] && blocks[1] && blocks[0]->shape.format != DXGI_FORMAT_UNKNOWN &&
-           blocks[0]->shape == blocks[1]->shape;
+bool CanChangePlaces(const ResourceBlock* one, const ResourceBlock* other) {
+    return one && other && one != other && one->shape == other->shape;
 }
 
 bool Covers(float begin, float size, UINT pixels) {
@@ -17,7 +15,7 @@ bool Covers(float begin, float size, UINT pixels) {
 // As far as its state decides. The passes themselves draw to all pixels that they may.
 bool ReplacesTarget(const ProfileDevice& device) {
     const PassOutput& output = device.copies.output;
-    const TextureShape& target = BlockOf(device, device.copies.target)->shape;
+    const TextureShape& target = device.copies.target->shape;
     const auto& [left, top, width, height, nearest, farthest] = output.viewport;
     const D3D10_DDI_RECT& scissor = output.scissor;
     const bool isCut =
@@ -41,24 +39,30 @@ TextureShape ShapeOf(const D3D11DDIARG_CREATERESOURCE& creation) {
 
 void MakeHeldCopy(ProfileDevice& device, UINT flags) {
     device.copies.isHeld = false;
-    device.next.pfnResourceCopyRegion(device.hDevice, device.copies.passTexture, 0, 0, 0, 0, device.copies.passTarget,
-                                      0, nullptr, flags);
+    device.next.pfnResourceCopyRegion(device.hDevice, device.copies.passTexture->texture, 0, 0, 0, 0,
+                                      device.copies.passTarget->texture, 0, nullptr, flags);
 }
 
 void BeginPass(ProfileDevice& device) {
     HeldCopies& copies = device.copies;
     const bool isNext = copies.target == copies.passTarget && copies.texture == copies.passTexture;
     if (copies.isHeld) MakeHeldCopy(device, isNext && ReplacesTarget(device) ? kCopyGivesSourceUp : 0);
-    const bool isKnown = CanChangePlaces(device, copies.target, copies.texture);
-    copies.passTarget = isKnown ? copies.target : D3D10DDI_HRESOURCE();
-    copies.passTexture = isKnown ? copies.texture : D3D10DDI_HRESOURCE();
+    const bool isKnown = CanChangePlaces(copies.target, copies.texture);
+    copies.passTarget = isKnown ? copies.target : nullptr;
+    copies.passTexture = isKnown ? copies.texture : nullptr;
 }
 
-void Forget(ProfileDevice& device, D3D10DDI_HRESOURCE hResource) {
+void EndReleasedTextures(ProfileDevice& device) {
     HeldCopies& copies = device.copies;
-    if (hResource == copies.passTexture) copies.isHeld = false;
-    if (hResource == copies.passTarget && copies.isHeld) MakeHeldCopy(device);
-    if (hResource == copies.passTarget || hResource == copies.passTexture) copies.passTarget = copies.passTexture = {};
-    if (hResource == copies.target) copies.target = {};
-    if (hResource == copies.texture) copies.texture = {};
+    for (ResourceBlock* next = copies.released.TakeAll(); next;) {
+        const OwnedBlock block(next, {.hasLibraryPart = FromLibrary::IsWanted(device.profile)});
+        next = block->nextReleased;
+        if (block.get() == copies.passTarget || block.get() == copies.passTexture) {
+            if (copies.isHeld) MakeHeldCopy(device);
+            copies.passTarget = copies.passTexture = nullptr;
+        }
+        if (block.get() == copies.target) copies.target = nullptr;
+        if (block.get() == copies.texture) copies.texture = nullptr;
+        device.next.pfnDestroyResource(device.hDevice, block->texture);
+    }
 }

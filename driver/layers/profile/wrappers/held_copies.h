@@ -18,7 +18,7 @@ struct ForPasses {
 
 void MakeHeldCopy(ProfileDevice& device, UINT flags = 0);
 void BeginPass(ProfileDevice& device);
-void Forget(ProfileDevice& device, D3D10DDI_HRESOURCE hResource);  // which is about to be destroyed
+void EndReleasedTextures(ProfileDevice& device);
 TextureShape ShapeOf(const D3D11DDIARG_CREATERESOURCE& creation);
 
 // Around calls that may read or write texels.
@@ -47,15 +47,18 @@ struct MakesRoomFor : ForPasses {
     static SIZE_T Call(const auto& next, auto... arguments) { return next(arguments...) + sizeof(Note); }
 };
 
-// Of an object that will be bound: what describe(creation) says.
+// Of an object that will be bound: what describe(device, creation) says.
 template <SIZE_T NextBytes::* ofObject, auto describe>
 struct NotesCreation : ForPasses {
     static void Call(const auto& next, const auto* creation, auto handle, RuntimeHandle hRTObject) {
         next(creation, handle, hRTObject);
-        PutNote(handle.pDrvPrivate, next.device.nextBytes.*ofObject, describe(*creation));
+        PutNote(handle.pDrvPrivate, next.device.nextBytes.*ofObject, describe(next.device, *creation));
     }
 };
-inline constexpr auto kResourceOf = [](const auto& view) { return view.hDrvResource; };
+inline constexpr auto kTextureOf = [](const ProfileDevice& device, const auto& view) -> ResourceBlock* {
+    ResourceBlock* const block = BlockOf(device, view.hDrvResource);
+    return block && MayMove(*block) ? block : nullptr;
+};
 
 struct NotesHash : ForPasses {
     static void Call(const auto& next, const UINT* code, D3D10DDI_HSHADER hShader, RuntimeHandle hRTShader,
@@ -69,8 +72,7 @@ struct NotesHash : ForPasses {
 struct NotesTexture : ForPasses, TakesOver {
     static void Call(const auto& next, UINT start, UINT count, const D3D10DDI_HSHADERRESOURCEVIEW* views) {
         if (start == 0 && count != 0)
-            next.device.copies.texture =
-                NoteOf<D3D10DDI_HRESOURCE>(views->pDrvPrivate, next.device.nextBytes.shaderView);
+            next.device.copies.texture = NoteOf<ResourceBlock*>(views->pDrvPrivate, next.device.nextBytes.shaderView);
         next(start, count, views);
     }
 };
@@ -79,7 +81,7 @@ struct NotesTarget : ForPasses, TakesOver {
     static void Call(const auto& next, const D3D10DDI_HRENDERTARGETVIEW* views, UINT count, UINT numToClear,
                      D3D10DDI_HDEPTHSTENCILVIEW hDepthStencil, auto... arguments) {
         const void* const first = count == 0 ? nullptr : views->pDrvPrivate;
-        next.device.copies.target = NoteOf<D3D10DDI_HRESOURCE>(first, next.device.nextBytes.targetView);
+        next.device.copies.target = NoteOf<ResourceBlock*>(first, next.device.nextBytes.targetView);
         next.device.copies.output.hasDepth = hDepthStencil.pDrvPrivate != nullptr;
         next(views, count, numToClear, hDepthStencil, arguments...);
     }
@@ -94,13 +96,13 @@ struct NotesPixelShader : ForPasses {
 
 // --- what decides whether a pass leaves anything of its target -----------------------------------------------------
 
-inline constexpr auto kMayKeepTexels = [](const D3D11_1_DDI_BLEND_DESC& blending) -> UINT {
+inline constexpr auto kMayKeepTexels = [](const ProfileDevice&, const D3D11_1_DDI_BLEND_DESC& blending) -> UINT {
     constexpr UINT kAllChannels = 0xF;
     const D3D11_1_DDI_RENDER_TARGET_BLEND_DESC& target = blending.RenderTarget[0];
     return blending.AlphaToCoverageEnable || target.BlendEnable || target.LogicOpEnable ||
            target.RenderTargetWriteMask != kAllChannels;
 };
-inline constexpr auto kHasScissor = [](const D3DWDDM2_0DDI_RASTERIZER_DESC& rasterizer) -> UINT {
+inline constexpr auto kHasScissor = [](const ProfileDevice&, const D3DWDDM2_0DDI_RASTERIZER_DESC& rasterizer) -> UINT {
     return rasterizer.ScissorEnable != 0;
 };
 
@@ -132,11 +134,22 @@ struct NotesScissor : ForPasses {
 
 // -------------------------------------------------------------------------------------------------------------------
 
-// No callback brings it back after the layer has drawn something itself.
-struct NotesPredicate {
+struct ForPassesOrEffects {
     static bool IsWanted(const Profile& profile) {
         return ForPasses::IsWanted(profile) || ForEffects::IsWanted(profile);
     }
+};
+
+// In flushes and presents.
+struct EndsReleased : ForPassesOrEffects {
+    static auto Call(const auto& next, auto... arguments) {
+        next.device.EndReleased();
+        return next(arguments...);
+    }
+};
+
+// No callback brings it back after the layer has drawn something itself.
+struct NotesPredicate : ForPassesOrEffects {
     static void Call(const auto& next, D3D10DDI_HQUERY hQuery, BOOL value) {
         next.device.predicate = {hQuery, value};
         next(hQuery, value);
@@ -158,7 +171,8 @@ struct HoldsCopies : ForPasses, TakesOver {
     static void Call(const auto& next, D3D10DDI_HRESOURCE hDst, UINT dstSubresource, UINT x, UINT y, UINT z,
                      D3D10DDI_HRESOURCE hSrc, UINT srcSubresource, const D3D10_DDI_BOX* box, UINT flags) {
         HeldCopies& copies = next.device.copies;
-        const bool isOfPass = copies.passTarget.pDrvPrivate && hSrc == copies.passTarget && hDst == copies.passTexture;
+        const bool isOfPass = copies.passTarget && BlockOf(next.device, hSrc) == copies.passTarget &&
+                              BlockOf(next.device, hDst) == copies.passTexture;
         const bool isWhole = (dstSubresource | x | y | z | srcSubresource) == 0 && !box;
         if (isOfPass && isWhole && !next.device.predicate.query.pDrvPrivate)
             copies.isHeld = true;
@@ -173,7 +187,10 @@ struct NotesShape : ForPasses {
     static void Call(const auto& next, const D3D11DDIARG_CREATERESOURCE* creation, D3D10DDI_HRESOURCE hResource,
                      RuntimeHandle hRTResource) {
         next(creation, hResource, hRTResource);
-        if (ResourceBlock* const block = BlockOf(next.device, hResource)) block->shape = ShapeOf(*creation);
+        ResourceBlock* const block = BlockOf(next.device, hResource);
+        if (!block) return;
+        block->shape = ShapeOf(*creation);
+        block->texture = LastingHandle(hResource);
     }
 };
 
@@ -186,10 +203,15 @@ struct KeepsMemoryFromRuntime : ForPasses {
     }
 };
 
-struct ForgetsTexture : ForPasses {
+// A copy that waits may still need it.
+struct ReleasesTexture : ForPasses {
     static void Call(const auto& next, D3D10DDI_HRESOURCE hResource) {
-        if (IsMade(hResource)) Forget(next.device, hResource);
-        next(hResource);
+        HeldCopies& copies = next.device.copies;
+        ResourceBlock* const block = IsMade(hResource) ? BlockOf(next.device, hResource) : nullptr;
+        if (block && MayMove(*block) && !copies.areOver)
+            copies.released.Add(*block);
+        else
+            next(hResource);
     }
 };
 
@@ -209,19 +231,19 @@ struct StepsOf<&Slots::pfnResourceCopyRegion> {
 };
 template <>
 struct StepsOf<&Slots::pfnCalcPrivateShaderResourceViewSize> {
-    using All = Steps<AddsRoomForLibrary, MakesRoomFor<D3D10DDI_HRESOURCE>>;
+    using All = Steps<AddsRoomForLibrary, MakesRoomFor<ResourceBlock*>>;
 };
 template <>
 struct StepsOf<&Slots::pfnCreateShaderResourceView> {
-    using All = Steps<AsksLibrary, NotesCreation<&NextBytes::shaderView, kResourceOf>>;
+    using All = Steps<AsksLibrary, NotesCreation<&NextBytes::shaderView, kTextureOf>>;
 };
 template <>
 struct StepsOf<&Slots::pfnCalcPrivateRenderTargetViewSize> {
-    using All = Steps<AddsRoomForLibrary, MakesRoomFor<D3D10DDI_HRESOURCE>>;
+    using All = Steps<AddsRoomForLibrary, MakesRoomFor<ResourceBlock*>>;
 };
 template <>
 struct StepsOf<&Slots::pfnCreateRenderTargetView> {
-    using All = Steps<AsksLibrary, NotesCreation<&NextBytes::targetView, kResourceOf>>;
+    using All = Steps<AsksLibrary, NotesCreation<&NextBytes::targetView, kTextureOf>>;
 };
 template <>
 struct StepsOf<&Slots::pfnPsSetShaderResources> {

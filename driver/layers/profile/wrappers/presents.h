@@ -7,19 +7,19 @@
 
 template <>
 struct StepsOf<&DxgiSlots::pfnPresent> {
-    using All = Steps<TellsLibrary, MakesHeldCopy, RunsEffects>;
+    using All = Steps<TellsLibrary, EndsReleased, MakesHeldCopy, RunsEffects>;
 };
 template <>
 struct StepsOf<&DxgiSlots::pfnPresent1> {
-    using All = Steps<TellsLibrary, MakesHeldCopy, RunsEffects>;
+    using All = Steps<TellsLibrary, EndsReleased, MakesHeldCopy, RunsEffects>;
 };
 template <>
 struct StepsOf<&DxgiSlots::pfnPresentMultiplaneOverlay> {
-    using All = Steps<TellsLibrary, MakesHeldCopy, EndsPresent>;
+    using All = Steps<TellsLibrary, EndsReleased, MakesHeldCopy, EndsPresent>;
 };
 template <>
 struct StepsOf<&DxgiSlots::pfnPresentMultiplaneOverlay1> {
-    using All = Steps<TellsLibrary, MakesHeldCopy, RunsEffects>;
+    using All = Steps<TellsLibrary, EndsReleased, MakesHeldCopy, RunsEffects>;
 };
 
 template <>

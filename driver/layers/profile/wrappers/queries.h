@@ -20,20 +20,26 @@ struct AccompaniesQuery : ForEffects {
         std::unique_ptr<CountedQuery> counted;
         PutNote(hQuery.pDrvPrivate, device.nextBytes.query, counted.get());
         try {
-            if (creation && hQuery.pDrvPrivate) counted = device.effects->Accompany(creation->Query, hQuery);
+            if (creation && hQuery.pDrvPrivate) counted = device.effects->Accompany(creation->Query);
         } catch (const std::bad_alloc&) {  // alone, it would count what effects do
             *static_cast<void**>(hQuery.pDrvPrivate) = nullptr;
             return device.Report(E_OUTOFMEMORY);
         }
         next(creation, hQuery, hRTQuery);
-        if (IsMade(hQuery)) PutNote(hQuery.pDrvPrivate, device.nextBytes.query, counted.release());
+        if (!IsMade(hQuery) || !counted) return;
+        counted->TakeOwn(LastingHandle(hQuery));
+        PutNote(hQuery.pDrvPrivate, device.nextBytes.query, counted.release());
     }
 };
 
 struct LeavesQuery : ForEffects {
     static void Call(const auto& next, D3D10DDI_HQUERY hQuery) {
-        const std::unique_ptr<CountedQuery> query(CountedQueryOf(next.device, hQuery));
-        next(hQuery);
+        std::unique_ptr<CountedQuery> query(CountedQueryOf(next.device, hQuery));
+        DeviceEffects& effects = *next.device.effects;
+        if (query && effects.IsKnown(*query))
+            effects.Release(*query.release());
+        else
+            next(hQuery);
     }
 };
 

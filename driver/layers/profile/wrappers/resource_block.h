@@ -19,7 +19,9 @@ struct TextureShape {
 
 struct ResourceBlock : Pooled<ResourceBlock> {
     TextureShape shape;
-    UINT miscFlags;  // with effects only
+    D3D10DDI_HRESOURCE texture;   // lasts; of one with a shape
+    ResourceBlock* nextReleased;  // such a texture, from its release on
+    UINT miscFlags;               // with effects only
 };
 // With a profile library, its part lies here, behind room for more of the layer's.
 inline constexpr uint32_t kLibraryPartAt = 80;
@@ -36,6 +38,11 @@ inline ResourceBlock*& PlaceOfBlock(const ProfileDevice& device, D3D10DDI_HRESOU
 // Null without a resource, and for one that nobody made.
 inline ResourceBlock* BlockOf(const ProfileDevice& device, D3D10DDI_HRESOURCE hResource) {
     return hResource.pDrvPrivate ? PlaceOfBlock(device, hResource) : nullptr;
+}
+
+// Whether the block is that of a texture that may stand for others.
+inline bool MayMove(const ResourceBlock& block) {
+    return block.shape.format != DXGI_FORMAT_UNKNOWN;
 }
 
 struct FreeBlock {

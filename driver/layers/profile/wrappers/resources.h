@@ -114,7 +114,7 @@ struct StepsOf<&Slots::pfnOpenResource> {
 };
 template <>
 struct StepsOf<&Slots::pfnDestroyResource> {
-    using All = Steps<TellsLibrary, ForgetsSurface, ForgetsTexture, FreesBlock>;
+    using All = Steps<TellsLibrary, ForgetsSurface, ReleasesTexture, FreesBlock>;
 };
 template <>
 struct StepsOf<&DxgiSlots::pfnRotateResourceIdentities> {

@@ -65,8 +65,7 @@ struct MakesRoomForLink : ForSharedShaders {
     }
 };
 
-// One that failed isn't shared any longer, so that whoever asks next hears of it too. Here nobody leaves a shader that
-// was made: only the thread that draws may destroy it.
+// One that failed isn't shared any longer, so that whoever asks next hears of it too.
 struct SharesShader : ForSharedShaders {
     static void Call(const auto& next, const auto* code, D3D10DDI_HSHADER hShader, RuntimeHandle hRTShader,
                      const auto*... signatures) {

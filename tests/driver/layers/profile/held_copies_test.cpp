@@ -17,24 +17,25 @@ using Handle = D3D10DDI_HRESOURCE;
 
 // Textures of one texel, for a next layer that works on them.
 struct Texels {
-    static inline std::map<void*, uint32_t> of;  // by handle
+    struct Texture {
+        Texture* const self = this;  // its own address is a handle
+        uint32_t texel = 0;
+    };
     static inline uint32_t copies;
     static inline Handle target, texture;
     static inline bool isReplaced;  // by the draws of a pass, rather than changed
 
-    static uint32_t& In(Handle handle) { return of[handle.pDrvPrivate]; }
+    static Texture*& TextureOf(Handle handle) { return *static_cast<Texture**>(handle.pDrvPrivate); }
+    static uint32_t& In(Handle handle) { return TextureOf(handle)->texel; }
     static uint32_t Drawn(uint32_t from, uint32_t onto) { return from * 31 + (isReplaced ? 7 : onto * 5); }
 
     static void Serve(ProfiledDevice& game) {
-        of.clear();
         copies = 0;
         isReplaced = true;
         D3D11DDI_DEVICEFUNCS& next = game.Layer().next;
-        next.pfnCreateResource = [](D3D10DDI_HDEVICE, const D3D11DDIARG_CREATERESOURCE*, Handle handle,
-                                    RuntimeHandle) DDI_CALL {
-            *static_cast<void**>(handle.pDrvPrivate) = handle.pDrvPrivate;  // any object will do
-            In(handle) = 0;
-        };
+        next.pfnCreateResource = [](D3D10DDI_HDEVICE, const D3D11DDIARG_CREATERESOURCE*, Handle handle, RuntimeHandle)
+                                     DDI_CALL { TextureOf(handle) = new Texture; };
+        next.pfnDestroyResource = [](D3D10DDI_HDEVICE, Handle handle) DDI_CALL { delete TextureOf(handle); };
         next.pfnResourceCopyRegion = [](D3D10DDI_HDEVICE, Handle dst, UINT, UINT, UINT, UINT, Handle src, UINT,
                                         const D3D10_DDI_BOX* box, UINT flags) DDI_CALL {
             constexpr uint32_t kAnything = 0xABCDEF;
