@@ -34,7 +34,7 @@ void Use(Device& device, Resource& buffer, uint32_t index, uint32_t startOffset)
     NoteStart(device, *buffer.filledSize, startOffset);
     // Earlier draws may still count there.
     EmitBarrier(device, Barrier::CsStall);
-    stream.Write(MiStoreQword{filledSize, startOffset, IsGlobalAddress(device, MemoryUsage::RegisterLoad)});
+    stream.Write(MiStoreQword{filledSize, startOffset, IsGlobalAddress(device, buffer.filledSize->access)});
 }
 
 }  // namespace

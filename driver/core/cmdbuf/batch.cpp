@@ -62,10 +62,9 @@ HRESULT RenewBatch(Device& device) {
     return S_OK;
 }
 
-void EmitMark(Device& device, GpuAllocation& memory, uint64_t offset, uint64_t value) {
+void EmitMark(Device& device, GpuAllocation& memory, uint64_t offset, uint64_t value, MemoryUsage access) {
     ReferenceAllocation(device, memory, true);
-    device.commands.stream.Write(
-        MiStoreQword{AddressOf(memory, offset), value, IsGlobalAddress(device, MemoryUsage::FenceStore)});
+    device.commands.stream.Write(MiStoreQword{AddressOf(memory, offset), value, IsGlobalAddress(device, access)});
 }
 
 }  // namespace CORE

@@ -23,6 +23,7 @@ HRESULT RenewBatch(Device& device);
 void LoseState(Device& device, StateMask groups);
 
 // A value that tells whoever looks into the memory how far the GPU has come.
-void EmitMark(Device& device, GpuAllocation& memory, uint64_t offset, uint64_t value);
+void EmitMark(Device& device, GpuAllocation& memory, uint64_t offset, uint64_t value,
+              MemoryUsage access = MemoryUsage::FenceStore);
 
 }  // namespace CORE

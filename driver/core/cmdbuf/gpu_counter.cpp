@@ -21,7 +21,7 @@ void SetCountersAgain(Device& device) {
         auto& counter = static_cast<GpuCounter&>(*owed.next);
         device.commands.journal.Note(counter);
         device.commands.stream.Promise(SizeOf<MiStoreQword>);
-        EmitMark(device, counter.memory, 0, counter.start);
+        EmitMark(device, counter.memory, 0, counter.start, counter.access);
     }
 }
 

@@ -10,7 +10,8 @@ namespace CORE {
 // that to the next one, which begins with it.
 struct GpuCounter final : BatchEffect {
     GpuAllocation memory;
-    uint32_t start = 0;  // as it was set last
+    uint32_t start = 0;                            // as it was set last
+    MemoryUsage access = MemoryUsage::FenceStore;  // for which the GPU reaches it when it is set
 
     explicit operator bool() const { return bool(memory); }
 

@@ -224,6 +224,7 @@ HRESULT AllocateUnshared(Device& device, Resource& resource) {
     const HRESULT hr = resource.depth ? AllocateDepthAux(device, desc, *resource.depth) : S_OK;
     if (Failed(hr) || !desc.Binds(D3D10_DDI_BIND_STREAM_OUTPUT)) return hr;
     resource.filledSize = std::make_unique<GpuCounter>();
+    resource.filledSize->access = MemoryUsage::RegisterLoad;
     return AllocateBeside(device, FilledSizeCounter(desc), resource.filledSize->memory);
 }
 
