@@ -23,10 +23,14 @@ BoundConstants PartOf(D3D10DDI_HRESOURCE hBuffer, UINT firstConstant = 0, UINT c
 
 constexpr StateMask kConstantsOfOthers = ~(AllOf(StateGroup::VsConstants) | AllOf(StateGroup::PsConstants));
 
+// Most constants only the CPU writes.
+[[gnu::noinline]] bool IsLate(const Device& device, const Resource& buffer) {
+    return IsPending(device, buffer.main.lastWriteFence);
+}
+
 // Whether anything has to happen before the CPU or the GPU reads what a buffer holds now.
 bool IsUnready(const Device& device, const Resource& buffer) {
-    const uint64_t written = buffer.main.lastWriteFence;
-    return (written != 0 && IsPending(device, written)) || buffer.waitingCopy;
+    return (buffer.main.lastWriteFence != 0 && IsLate(device, buffer)) || buffer.waitingCopy;
 }
 
 void NoteUnready(Device& device, Stage stage, uint32_t slots) {

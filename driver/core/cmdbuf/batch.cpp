@@ -56,7 +56,7 @@ void LoseState(Device& device, StateMask groups) {
 
 HRESULT RenewBatch(Device& device) {
     if (!IsEmpty(device.commands)) return FlushDevice(device);
-    ++device.commands.batchFence;
+    device.commands.SkipFence();
     GrowBatchMemory(device);
     StartBatch(device);
     return S_OK;

@@ -60,6 +60,9 @@ struct CommandBuffer {
 
     uint64_t batchFence = 1;  // what this batch signals; another one whenever the batch's state is gone
     uint64_t lastSubmittedFence = 0;
+    uint64_t skippedFence = 0;    // the last that no batch signals: it was refused, or had no commands
+    bool skipsFence = false;      // right before the next one that a batch signals
+    uint64_t passedFence = 0;     // the last skipped one with nothing before it when the next batch was submitted
     uint32_t submittedBytes = 0;  // of commands, in all batches
     BatchJournal journal;         // of this batch
     RingPlace countersToSet;      // again, after a refused one
@@ -80,6 +83,10 @@ struct CommandBuffer {
     std::unique_ptr<SubmissionLog> log;
     std::unique_ptr<IndirectDrawHelper> indirectDraws;  // from the first of them on
 
+    void SkipFence() {
+        skippedFence = batchFence++;
+        skipsFence = true;
+    }
     bool MayReferToMore() const { return memoryLeft >= 0; }
     void ReferToNoMore() { memoryLeft = -1; }
 };

@@ -88,14 +88,24 @@ HRESULT SignalBatchFence(const Device& device) {
     return Succeeded(signal()) || Succeeded(signal()) ? S_OK : D3DDDIERR_DEVICEREMOVED;
 }
 
+// So that they stay passed, whatever else is on its way.
+void NoteSkippedFences(Device& device) {
+    CommandBuffer& commands = device.commands;
+    if (!IsPending(device, commands.skippedFence)) commands.passedFence = commands.skippedFence;
+    commands.skipsFence = false;
+}
+
 HRESULT Submit(Device& device) {
     if (const HRESULT hr = device.commands.seriesRefusal; Failed(hr)) return hr;
     if (const HRESULT hr = WaitForPaging(device); Failed(hr)) return hr;
     if (const HRESULT hr = SubmitCommands(device); Failed(hr)) return hr;
     if (const HRESULT hr = SignalBatchFence(device); Failed(hr)) return hr;
-    device.commands.submittedOnce = true;
-    device.commands.submittedBytes += device.commands.stream.Offset();
-    device.commands.lastSubmittedFence = device.commands.batchFence;
+    CommandBuffer& commands = device.commands;
+    commands.submittedOnce = true;
+    commands.submittedBytes += commands.stream.Offset();
+    if (commands.skipsFence) [[unlikely]]
+        NoteSkippedFences(device);
+    commands.lastSubmittedFence = commands.batchFence;
     return S_OK;
 }
 
@@ -127,9 +137,14 @@ HRESULT FlushCommandBuffer(Device& device, FlushFlags flags) {
     EmitEndOfBatch(device);
     HRESULT hr = Submit(device);
     if (ProfilerLink* const profiler = ProfilerOf(device)) profiler->BatchEnded();
-    ++commands.batchFence;
-    commands.refusedBatches += Failed(hr);
-    Succeeded(hr) ? commands.journal.Keep() : commands.journal.TakeBack();
+    if (Failed(hr)) {
+        ++commands.refusedBatches;
+        commands.SkipFence();
+        commands.journal.TakeBack();
+    } else {
+        ++commands.batchFence;
+        commands.journal.Keep();
+    }
     // What the kernel driver refused has left its memory free. Without any memory there is no next batch.
     if (Succeeded(hr) && Failed(TakeBatchMemory(device))) hr = D3DDDIERR_DEVICEREMOVED;
     if (hr == D3DDDIERR_DEVICEREMOVED) {

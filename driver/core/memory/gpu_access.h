@@ -48,10 +48,15 @@ inline bool IsInBatch(const Device& device, const GpuAllocation& allocation) {
 }
 
 // Whether the GPU has still to pass the batch of this fence. A refused one never runs, but what it would have used may
-// be in use by the one before.
+// be in use by the one before. Once that is over it stays so, whatever is submitted later.
 inline bool IsPending(const Device& device, uint64_t fence) {
     const CommandBuffer& commands = device.commands;
-    return fence >= commands.batchFence || std::min(fence, commands.lastSubmittedFence) > CompletedFence(device.memory);
+    if (fence >= commands.batchFence) return true;
+    const uint64_t completed = CompletedFence(device.memory);
+    if (fence <= completed) return false;
+    if (completed >= commands.skippedFence) [[likely]]
+        return true;
+    return fence > commands.passedFence && commands.lastSubmittedFence > completed;
 }
 
 // Whether the GPU is gone, though nobody may have heard of it yet: all fences show all ones then.

@@ -155,5 +155,36 @@ TEST_F(SUITE(ComputedConstants), AreTheOldOnesAfterARefusedBatch) {
     EXPECT_EQ(drawing.Picture()[0], expected);
 }
 
+// There is room for few copies by the GPU, and a later batch must not make more of them due than were counted.
+TEST_F(SUITE(ComputedConstants), StayDoneAfterARefusedBatch) {
+    constexpr UINT kMany = 40;
+    std::string text = R"(
+        ps_5_0
+        dcl_constantbuffer cb0[1], immediateIndexed
+        dcl_constantbuffer cb1[3], immediateIndexed
+        dcl_constantbuffer cb2[40], immediateIndexed
+        dcl_output o0.xyzw
+        add r0, cb0[0], cb1[2]
+    )";
+    for (UINT i = 0; i < kMany; ++i) text += "add r0, r0, cb2[" + std::to_string(i) + "]\n";
+    const auto pixels = device.Create(ShaderFromText(text + "mov o0, r0\nret\n"));
+    device.PsSetShader(pixels);
+    WaitForBestProgram(core, *ShaderFrom(pixels));
+    const std::vector<Color> none(kMany);
+    const auto many = CreateBuffer(device, none, kConstants), source = CreateBuffer(device, none, kVertices);
+    device.PsSetConstantBuffers(2, 1, &many, nullptr, nullptr);
+    device.Finish();
+
+    device.ResourceCopy(many, source);
+    adapter.kernel.FailCall(host::KernelCall::SubmitCommand, 1, E_OUTOFMEMORY);
+    device.Flush(0, 0);
+    EXPECT_THAT(device.TakeErrors(), testing::Not(testing::IsEmpty()));
+    Draw(0, false);
+    device.Flush(0, 0);
+    Compute(true);
+    const uint32_t expected = Draw(0, true);
+    EXPECT_EQ(drawing.Picture()[0], expected);
+}
+
 }  // namespace
 }  // namespace CORE
