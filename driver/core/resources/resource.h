@@ -84,6 +84,13 @@ struct DiscardRing {
     uint32_t NewestOffset() const { return nextOffset - slotSize; }
 };
 
+// The batches that copy into a buffer, where the CPU must not write first what is to come after them.
+struct LateWrites {
+    uint64_t copied = 0;  // the last
+    uint64_t added = 0;   // the last of those that only add something, all of it between these bytes
+    int begin = 0, end = 0;
+};
+
 // Which subresources have something to settle.
 class SubresourceMarks {
 public:
@@ -192,6 +199,7 @@ struct alignas(16) Resource : DeviceObject, Pooled<Resource> {
     ResourceDesc desc;
     uint32_t currentOffset = 0;  // of the slot that the GPU reads, in the buffer's memory
     DiscardRing ring;
+    LateWrites lateWrites;
 
     std::optional<SurfaceFormat> readFormat;  // in which it was last sampled, where the texture cache has to know
 

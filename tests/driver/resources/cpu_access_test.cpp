@@ -1,6 +1,7 @@
 // Maps and updates as an application sees them.
 #include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
+#include "tests/random_seed.h"
 #include "tests/resource_contents.h"
 
 namespace {
@@ -171,6 +172,48 @@ TEST_P(CpuAccess, AdditionsLeaveWhatEarlierDrawsReadAlone) {
     EXPECT_EQ(ReadMapped(device, seen, {kRest}), ByteVector(&old[kFirst], &old[kFirst + kRest]));
     device.ResourceCopyRegion(seen, 0, 0, 0, 0, world, 0, &rest, 0);
     EXPECT_EQ(ReadMapped(device, seen, {kRest}), added);
+}
+
+// The GPU copies some contents into a buffer later, and the CPU writes others at once.
+TEST_P(CpuAccess, AdditionsComeAfterWhatIsOlder) {
+    constexpr INT kSize = 256, kStep = 16;
+    const ByteVector old = Pattern(kSize, 1);
+    const auto source = device.Create(Buffer{.size = kSize, .bind = kVertices}, old.data());
+    std::mt19937 random(RandomSeed());
+    for (const UINT bind : {kVertices, kIndices, kConstants}) {
+        const auto buffer = device.Create(Buffer{.size = kSize, .bind = bind}, old.data());
+        ByteVector expected = old;
+        for (int i = 0; i < 200; ++i) {
+            const INT left = random() % (kSize / kStep) * kStep, right = std::min<INT>(left + kStep * 3, kSize);
+            const D3D10_DDI_BOX part{left, 0, 0, right, 1, 1};
+            const ByteVector added = Pattern(right - left, i);
+            const uint32_t kind = random() % 5;
+            if (kind == 0) device.Flush(0, 0);
+            if (kind == 1) device.kernel.RunGpu();
+            if (kind == 2) device.ResourceCopyRegion(buffer, 0, left, 0, 0, source, 0, &part, 0);
+            if (kind == 2) std::copy(&old[left], &old[0] + right, &expected[left]);
+            if (kind < 3) continue;
+            device.Update(buffer, added.data(), 0, 0, 0, &part, kind == 3 ? 0 : D3D11_1DDI_COPY_NO_OVERWRITE);
+            std::ranges::copy(added, &expected[left]);
+        }
+        EXPECT_EQ(ReadMapped(device, buffer, {kSize}), expected);
+    }
+}
+
+// With a GPU that is always a batch behind.
+TEST_P(CpuAccess, AdditionsAreSoonWrittenByTheCpuAgain) {
+    const ByteVector contents = Pattern(64 * 16, 1);
+    const auto world = device.Create(Buffer{.size = 64 * 16, .bind = kVertices}),
+               source = device.Create(Buffer{.size = 64 * 16, .bind = kVertices});
+    device.ResourceCopy(world, source);
+    for (INT i = 0; i < 16; ++i) {
+        const D3D10_DDI_BOX part{i * 64, 0, 0, i * 64 + 64, 1, 1};
+        device.Update(world, &contents[i * 64], 0, 0, 0, &part, D3D11_1DDI_COPY_NO_OVERWRITE);
+        EXPECT_TRUE(i < 2 || device.Contents<uint8_t>(world)[i * 64 + 1] == contents[i * 64 + 1]) << i;
+        device.kernel.RunGpu();
+        device.Flush(0, 0);
+    }
+    EXPECT_EQ(ReadMapped(device, world, {64 * 16}), contents);
 }
 
 // --- what the GPU does before --------------------------------------------------------------------------------------

@@ -11,6 +11,10 @@
 namespace CORE {
 namespace {
 
+void NoteCopied(const BytePlace& to) {
+    to.buffer->lateWrites.copied = to.memory.lastWriteFence;
+}
+
 // --- by commands -----------------------------------------------------------------------------------------------------
 
 // A few dwords are copied sooner than drawn. The predicate would not hold these commands back.
@@ -32,7 +36,10 @@ HRESULT CopyDwordsByCommands(Device& device, const BytePlace& to, const BytePlac
     }
     ForceBarrier(device, Barrier::ReadCacheInvalidate);
     device.commands.doneBarriers &= ~NoWorkYet;  // so that the batch may end for the memory that it refers to
-    if (to.buffer) NoteWritten(device, *to.buffer);
+    if (to.buffer) {
+        NoteWritten(device, *to.buffer);
+        NoteCopied(to);
+    }
     return S_OK;
 }
 
@@ -91,6 +98,7 @@ HRESULT DrawBytes(Device& device, const BytePlace& to, const BytePlace& from, ui
     copy.Copy(head, 1);
     copy.Copy(size - head - tail, texelBytes);
     copy.Copy(tail, 1);
+    if (to.buffer) NoteCopied(to);
     return copy.Finish();
 }
 

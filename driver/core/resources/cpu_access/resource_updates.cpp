@@ -4,6 +4,7 @@
 #include "driver/core/device/entry_points.h"
 #include "driver/core/draw/multi_draw_request.h"
 #include "driver/core/extensions/resource_extension.h"
+#include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/copies/uploads.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/cpu_access/cpu_writes.h"
@@ -19,6 +20,15 @@ namespace {
 
 // --- written by the CPU --------------------------------------------------------------------------------------------
 
+// Whether the GPU has still to write older contents, which would come over those that the CPU adds now. What it copies
+// of additions is in the way of the same bytes alone, so that the CPU soon writes again.
+[[gnu::noinline]] bool HasLateWrites(const Device& device, const Resource& buffer, const D3D10_DDI_BOX* part) {
+    constexpr uint32_t kWrittenByShaders = D3D10_DDI_BIND_STREAM_OUTPUT | D3D11_DDI_BIND_UNORDERED_ACCESS;
+    const LateWrites& late = buffer.lateWrites;
+    if (IsPending(device, buffer.desc.Binds(kWrittenByShaders) ? buffer.main.lastWriteFence : late.copied)) return true;
+    return IsPending(device, late.added) && (!part || (part->left < late.end && part->right > late.begin));
+}
+
 // Buffers that applications write again and again have free slots for new contents, so nobody waits.
 void WriteBuffer(Device& device, Resource& buffer, const D3D10_DDI_BOX* part, const void* contents, UINT copyFlags) {
     if (part && IsEmpty(*part)) return;
@@ -27,7 +37,7 @@ void WriteBuffer(Device& device, Resource& buffer, const D3D10_DDI_BOX* part, co
     if (!contents) return ReportError(device, kErrNullArgument, ErrorSite::UpdateConstantBuffer);
     if (left > right || right > size) return ReportError(device, E_INVALIDARG, ErrorSite::UpdateConstantBuffer);
 
-    const bool addsOnly = copyFlags & D3D11_1DDI_COPY_NO_OVERWRITE;
+    const bool addsOnly = copyFlags & D3D11_1DDI_COPY_NO_OVERWRITE && !HasLateWrites(device, buffer, part);
     const bool replacesAll = right - left == size || copyFlags & D3D11_1DDI_COPY_DISCARD;
     std::byte* place;
     const HRESULT hr = addsOnly      ? WriteNoOverwrite(device, buffer, place)
@@ -219,6 +229,20 @@ bool IsWrittenByCpu(Device& device, Resource& resource, const D3D10_DDI_BOX* par
     return desc.Binds(kInputs) && (isWhole || copyFlags != 0) && IsMappable(device, resource);
 }
 
+// Like any other update. But what the GPU copied before is no later for that.
+[[gnu::noinline]] void AddLater(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hMesh, const D3D10_DDI_BOX* part,
+                                const void* contents) {
+    Resource& mesh = *ResourceFrom(hMesh);
+    const D3D10_DDI_BOX added = part ? *part : BoxOf(mesh.desc, 0);
+    LateWrites late = mesh.lateWrites;
+    if (!IsPending(DeviceFrom(hDevice), late.added)) late.begin = late.end = added.left;
+    ResourceUpdateSubresourceUP(hDevice, hMesh, 0, part, contents, 0, 0, 0);
+    late.added = std::max(late.added, mesh.lateWrites.copied);
+    late.begin = std::min(late.begin, added.left);
+    late.end = std::max(late.end, added.right);
+    mesh.lateWrites = late;
+}
+
 }  // namespace
 
 void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst, UINT dstSubresource,
@@ -229,6 +253,9 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
     Device& device = DeviceFrom(hDevice);
     if (TakeMultiDrawRequest(device, hDst, dstSubresource, pDstBox, pSysMem)) return;
     const ResourceDesc& desc = resource->desc;
+    if (copyFlags & D3D11_1DDI_COPY_NO_OVERWRITE && desc.Binds(kInputs) && HasLateWrites(device, *resource, pDstBox))
+        [[unlikely]]
+        return AddLater(hDevice, hDst, pDstBox, pSysMem);
     if (IsWrittenByCpu(device, *resource, pDstBox, copyFlags)) {
         WriteBuffer(device, *resource, pDstBox, pSysMem, copyFlags);
         // Without slots for new contents it is seldom written again, and needs no addresses until then. Where parts are
