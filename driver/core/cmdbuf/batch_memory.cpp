@@ -117,34 +117,38 @@ namespace {
 constexpr size_t kUsualSets = 8;
 
 // An application may show many windows, or flush after every small piece of work. While its batches take little memory,
-// more of them may be on their way.
-size_t MostSets(const CommandBuffer& commands) {
+// and keep little that it has released, more of them may be on their way.
+size_t MostSets(Device& device) {
     constexpr uint32_t kMostSets = 32, kBytesOfMore = 4 << 20;
+    if (device.memory.releases.HoldMuch()) return kUsualSets;
     uint32_t bytesOfSet = 0;
-    for (const HeapPlace& place : kHeaps) bytesOfSet += (commands.*place.heap).nextSize;
+    for (const HeapPlace& place : kHeaps) bytesOfSet += (device.commands.*place.heap).nextSize;
     return std::clamp<size_t>(kBytesOfMore / bytesOfSet, kUsualSets, kMostSets);
 }
 
-// Once batches are larger, they don't need so many. The next one has a set all the same.
-void FreeOldestSet(Device& device) {
+// How many there are too many. One of them goes if the next batch has another all the same.
+size_t LowerSurplus(Device& device) {
     auto& sets = device.commands.batches->sets;
-    if (sets.size() <= MostSets(device.commands) || IsBusy(device, sets[1]->commands)) return;
-    std::unique_ptr<BatchMemory> oldest;  // goes without the lock
-    const std::scoped_lock lock(device.memory.residency);
-    oldest = std::move(sets.front());
-    sets.erase(sets.begin());
+    const size_t most = MostSets(device);
+    if (sets.size() <= most) return 0;
+    if (!IsBusy(device, sets[1]->commands)) {
+        std::unique_ptr<BatchMemory> oldest;  // goes without the lock
+        const std::scoped_lock lock(device.memory.residency);
+        oldest = std::move(sets.front());
+        sets.erase(sets.begin());
+    }
+    return sets.size() - most;
 }
 
 }  // namespace
 
 HRESULT TakeBatchMemory(Device& device) {
     auto& sets = device.commands.batches->sets;
-    if (sets.size() > kUsualSets) [[unlikely]]
-        FreeOldestSet(device);
-    const GpuAllocation& oldest = sets.front()->commands;
-    if (IsBusy(device, oldest)) {
-        if (sets.size() < MostSets(device.commands) && Succeeded(AddSet(device))) return S_OK;
-        if (Failed(WaitForFence(device, oldest.lastUseFence))) return AddSet(device);  // rather one more than none
+    const size_t surplus = sets.size() > kUsualSets ? LowerSurplus(device) : 0;
+    const GpuAllocation& due = sets[surplus]->commands;
+    if (IsBusy(device, due)) {
+        if (sets.size() < MostSets(device) && Succeeded(AddSet(device))) return S_OK;
+        if (Failed(WaitForFence(device, due.lastUseFence))) return AddSet(device);  // rather one more than none
     }
     {
         const std::scoped_lock lock(device.memory.residency);

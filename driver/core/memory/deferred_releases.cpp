@@ -59,6 +59,11 @@ bool DeferredReleases::Add(AllocationState& memory, uint64_t batch, bool hasToSt
     return true;
 }
 
+bool DeferredReleases::HoldMuch() {
+    const std::scoped_lock lock(lock_);
+    return bytes_ > kBudget / 2;
+}
+
 bool DeferredReleases::TakeLike(const SurfaceLayout& layout, uint64_t completedFence, AllocationState& memory) {
     constexpr uint32_t kMostLooks = 64;  // a ring may hold thousands of another kind
     const std::scoped_lock lock(lock_);

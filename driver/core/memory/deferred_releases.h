@@ -43,6 +43,7 @@ public:
     }
 
     bool IsEmpty() const { return count_ == 0; }
+    bool HoldMuch();
 
     // When memory is short, or the device goes. Returns how many bytes there were to free.
     uint64_t FreeAllPassed(uint64_t completedFence);

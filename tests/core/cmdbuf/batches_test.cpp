@@ -5,6 +5,7 @@
 #include "driver/core/hardware/commands/mi.h"
 #include "driver/core/memory/gpu_access.h"
 #include "tests/core/core_test.h"
+#include "tests/resource_flags.h"
 
 #include <cstring>
 
@@ -78,6 +79,24 @@ TEST_F(SUITE(Batches), MayBeManyWhileTheyAreSmall) {
         FlushDevice(core);
     }
     EXPECT_EQ(core.memory.cpuWaits, 0u);
+}
+
+// What they use stays until the GPU has passed them, also for an application that once had many.
+TEST_F(SUITE(Batches), AreFewerWhileTheyKeepMuchThatIsReleased) {
+    constexpr UINT kSize = 16 << 20;
+    const auto buffer = device.Create(host::Buffer{.size = kSize, .bind = kVertices, .usage = kDynamic});
+    const auto copy = device.Create(host::Buffer{.size = 16, .bind = kVertices});
+    const D3D10_DDI_BOX part{0, 0, 0, 16, 1, 1};
+    adapter.kernel.SetGpuPace(host::Pace::Late);
+    uint64_t most = 0;
+    for (int i = 0; i < 64; ++i) {
+        if (i == 32) most = 0;
+        if (i >= 20) device.Map(buffer, D3D10_DDI_MAP_WRITE_DISCARD), device.Unmap(buffer);
+        device.ResourceCopyRegion(copy, 0, 0, 0, 0, buffer, 0, &part, 0);
+        device.Flush(0, 0);
+        most = std::max(most, core.commands.lastSubmittedFence - CompletedFence(core.memory));
+    }
+    EXPECT_LE(most, 8u);
 }
 
 // Where a batch is nearly empty, too.
