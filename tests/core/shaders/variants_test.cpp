@@ -11,6 +11,7 @@
 #include "kernel_driver/adapter_fields.h"
 #include "platform/played/thread.h"
 
+#include <set>
 #include <thread>
 
 namespace CORE {
@@ -103,6 +104,31 @@ TEST_F(SUITE(Variants), DontBeginOnceTheirShaderGoes) {
     const uint32_t compiles = TheCompiler().Compiles();
     DestroyWhileItIsCompiled(handle);
     EXPECT_EQ(TheCompiler().Compiles(), compiles);
+}
+
+// Only the shader's own program says that others fit better where triangles are culled.
+TEST_F(SUITE(Variants), FollowWhatIsCulled) {
+    core.compiler->keepsSources = true;
+    Drawing drawing(device, 4, 4);
+    const auto pixels = device.Create(ShaderFromText(kWhitePixels));
+    ShaderObject& shader = *ShaderFrom(pixels);
+    while (WaitForProgram(core, shader) && !shader.program->IsThorough()) std::this_thread::yield();
+    auto& own = const_cast<CompiledProgram&>(*shader.program->program.compiled);
+    static_cast<CompiledPixelProgram&>(own).dependsOnRasterizer = 1;
+    device.VsSetShader(device.Create(ShaderFromText(kPassPosition)));
+    device.PsSetShader(pixels);
+    drawing.SetVertices({{-1, 1}, {3, 1}, {-1, -3}});
+
+    std::set<const PlacedProgram*> programs;
+    for (const D3D10_DDI_CULL_MODE cull : {D3D10_DDI_CULL_NONE, D3D10_DDI_CULL_FRONT, D3D10_DDI_CULL_BACK}) {
+        auto state = host::kDefaultRasterizer;
+        state.CullMode = cull;
+        device.SetRasterizerState(device.Create(state));
+        do device.Draw(3, 0);
+        while (shader.variants.isPending);
+        programs.insert(core.shaders.At(Stage::Pixel).program);
+    }
+    EXPECT_EQ(programs.size(), 3u);
 }
 
 TEST_F(SUITE(Variants), AreChosenWhenTheyAreThere) {

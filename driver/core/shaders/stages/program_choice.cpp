@@ -96,6 +96,13 @@ bool CountsInstances(const CompiledProgram& program) {
     return vertex.dependsOnInstancing || vertex.hasVertexOption;
 }
 
+// A variant needn't say what other variants depend on.
+void NoteWhatDecides(Device& device, Stage stage, const CompiledProgram& own) {
+    if (stage == Stage::Vertex) SetBit(device.shaders.countInstances, stage, CountsInstances(own));
+    if (stage == Stage::Pixel)
+        device.facts.pixelsDependOnCulling = static_cast<const CompiledPixelProgram&>(own).dependsOnRasterizer;
+}
+
 // The groups of a stage that make a difference to its program. Without views there is nothing to sample either.
 struct GroupsRead {
     StateMask constants, all;
@@ -250,6 +257,7 @@ template <Stage stage>
     PlacedProgram* const program = shader ? FindProgram(device, stage, *shader) : nullptr;
     SetBit(device.shaders.tryAgain, stage, shader && (MayGetProgram(*shader) || shader->constantWatch));
     TakeProgram(device, stage, shader, program);
+    if (program && shader->variants.current) NoteWhatDecides(device, stage, *OwnProgram(*shader));
 } catch (...) {
     ReportError(device, ResultOfException(), ErrorSite::Memory);
     SetBit(device.shaders.tryAgain, stage, true);
