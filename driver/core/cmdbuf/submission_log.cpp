@@ -41,8 +41,9 @@ void TagAllocation(Device& device, const GpuAllocation& allocation, AllocationTa
                                                  static_cast<uint16_t>(allocation.usage), tag});
 }
 
-void NotifyStageKernel(Device& device, Stage stage, GpuAddress address, uint32_t size) {
+void NotifyStageKernel(Device& device, Stage stage, GpuAddress address, uint32_t size) try {
     device.commands.log->kernels[static_cast<size_t>(stage)].Add(address, size);
+} catch (const std::bad_alloc&) {  // the log can do without, but the draw that brings the kernel can't
 }
 
 }  // namespace CORE
