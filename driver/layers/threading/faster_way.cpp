@@ -24,43 +24,54 @@ bool FasterWay::Next(std::chrono::nanoseconds time, uint32_t bytes) {
     else if (!std::exchange(isFirst_, false)) {
         costs_[frames_++] = cost;
         bytes_ += bytes;
-        if (frames_ == kFramesOfRound) EndRound();
+        if (IsTrying() && IsBeaten())
+            EndTry(false);
+        else if (frames_ == kFramesOfRound)
+            EndRound();
     }
     return isOther_;
 }
 
-void FasterWay::EndRound() {
-    const Round round{MedianOf(costs_), bytes_};
-    frames_ = bytes_ = 0;
-    if (IsTrying()) {
-        const bool isFaster = round.cost < toBeat_;
-        if (isFaster) known_ = round;
-        return EndTry(isFaster);
-    }
-    if (Differ(round, known_)) pause_ = std::min(pause_, kShortestPause);
-    if (++rounds_ >= pause_) BeginTry(round);
+// Whatever the other frames of the round will take.
+bool FasterWay::IsBeaten() const {
+    const auto isSlow = [&](float cost) { return cost >= toBeat_; };
+    return std::count_if(costs_.begin(), costs_.begin() + frames_, isSlow) > ptrdiff_t{kFramesOfRound / 2};
 }
 
-bool FasterWay::Differ(const Round& one, const Round& other) {
+void FasterWay::EndRound() {
+    const float cost = MedianOf(costs_);
+    const uint32_t bytes = std::exchange(bytes_, 0);
+    frames_ = 0;
+    ++rounds_;
+    if (IsTrying()) return EndTry(cost < toBeat_);
+    Doubt& doubt = DoubtOf(isOther_, bytes);
     constexpr float kMuch = 1.5f;
-    const auto differ = [](float a, float b) { return a > b * kMuch || b > a * kMuch; };
-    return differ(one.cost, other.cost) || differ(static_cast<float>(one.bytes), static_cast<float>(other.bytes));
+    if (cost > doubt.cost * kMuch || doubt.cost > cost * kMuch) doubt.pause = std::min(doubt.pause, kShortestPause);
+    if (rounds_ - doubt.round >= doubt.pause) BeginTry(cost, bytes);
 }
 
 // Frames that wait for the display or for another thread of the application take as long either way. These change nothing.
-void FasterWay::BeginTry(const Round& round) {
+void FasterWay::BeginTry(float cost, uint32_t bytes) {
     constexpr float kClearlyFaster = 0.97f;
-    known_ = round;
-    toBeat_ = round.cost * kClearlyFaster;
+    DoubtOf(isOther_, bytes).cost = cost;
+    toBeat_ = cost * kClearlyFaster;
+    triedBytes_ = bytes;
     TakeOtherWay();
 }
 
-// Frames may have become faster by themselves, as they do when an application begins: whatever wins is doubted at once.
+// Frames may have become faster by themselves, as they do when an application begins: whatever wins is doubted at once,
+// and so is what has lost, should frames of this size go that way again.
 void FasterWay::EndTry(bool isFaster) {
-    pause_ = isFaster ? 1 : std::clamp(pause_ * 4, kShortestPause, kLongestPause);
+    Doubt& ofFormer = DoubtOf(!isOther_, triedBytes_);
+    if (isFaster) {
+        DoubtOf(isOther_, triedBytes_) = {.round = rounds_, .pause = 1};
+        ofFormer = {};
+    } else {
+        ofFormer.round = rounds_;
+        ofFormer.pause = std::clamp(ofFormer.pause * 4, kShortestPause, kLongestPause);
+        TakeOtherWay();
+    }
     toBeat_ = spent_ = 0;
-    rounds_ = 0;
-    if (!isFaster) TakeOtherWay();
 }
 
 void FasterWay::TakeOtherWay() {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <random>
 
 namespace {
@@ -16,6 +17,12 @@ constexpr PlayedFrame kGains{400'000, 700, 500}, kLoses{400'000, 700, 1500}, kSm
 constexpr PlayedFrame kEven{400'000, 1000, 900}, kOdd{400'000, 700, 630};
 constexpr PlayedFrame kWaitsForDisplay{400'000, 16'000, 16'000}, kOnOverloadedMachine{400'000, 700, 20'000};
 constexpr PlayedFrame kWithPause{400'000, 20'700, 20'500};
+
+// Who looks around in a game sees ten times as much within a second, and as little again in the next.
+PlayedFrame LookAround(int frame, double otherForByte) {
+    const double bytes = 100'000 * std::pow(10, 0.5 - 0.5 * std::cos(frame / 20.0));
+    return {static_cast<uint32_t>(bytes), 100 + bytes * 0.002, 100 + bytes * 0.002 * otherForByte};
+}
 
 TEST(FasterWays, AreFoundOut) {
     const struct {
@@ -38,6 +45,8 @@ TEST(FasterWays, AreFoundOut) {
          true, 1.01},
         {"a change of scene", [](int frame) { return frame < 4000 ? kSmall : kGains; }, true, 1.04},
         {"an overloaded machine", [](int) { return kOnOverloadedMachine; }, false, 1.05},
+        {"loses, and frames change their size", [](int frame) { return LookAround(frame, 1.2); }, false, 1.02},
+        {"gains, and frames change their size", [](int frame) { return LookAround(frame, 0.7); }, true, 1.04},
         {"pauses", [](int frame) { return frame % 50 ? kGains : kWithPause; }, true, 1.02},
     };
     for (const auto& [what, at, endsWithOther, most] : kCases) {
