@@ -39,13 +39,17 @@ void DrawnPictures::EndChanges(bool areFlipped) {
 
 void DrawnPictures::Rotate(std::span<const D3D10DDI_HRESOURCE> surfaces) {
     pictures_.Rotate(surfaces);
+    bool haveAll = true;
     for (const D3D10DDI_HRESOURCE surface : surfaces) {
         DrawnPicture* const picture = pictures_.Find(surface);
+        haveAll &= picture != nullptr;
         if (!picture) continue;
         const bool isNext = surface == surfaces.front();
         const bool isAway = GiveBack(surface, isNext ? GivenBackTo::Everybody : GivenBackTo::Nobody);
         picture->isOnDisplay = isAway && !isNext;
     }
+    // With effects in some of its buffers alone, a window would flicker.
+    if (!haveAll) std::ranges::for_each(surfaces, [&](D3D10DDI_HRESOURCE surface) { ForgetUnlessOnDisplay(surface); });
 }
 
 D3D10DDI_HRESOURCE DrawnPictures::PlaceOf(D3D10DDI_HRESOURCE surface) {

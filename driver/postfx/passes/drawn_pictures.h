@@ -27,7 +27,7 @@ public:
     void Forget(D3D10DDI_HRESOURCE surface) { pictures_.Take(surface); }
     void Clear() { pictures_.Clear(); }
 
-    // For a surface that is about to be shown, once nobody changes any: it has its own picture then.
+    // For a surface that nobody changes any more: it has its own picture then.
     void ForgetUnlessOnDisplay(D3D10DDI_HRESOURCE surface) {
         if (PlaceOf(surface).pDrvPrivate == surface.pDrvPrivate) Forget(surface);
     }

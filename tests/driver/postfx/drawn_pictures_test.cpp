@@ -203,6 +203,32 @@ TEST_P(DrawnPictures, AreNeverLostInSilence) {
     }
 }
 
+// Whatever a window lacked when it opened: its pictures don't flicker.
+TEST_P(DrawnPictures, HaveTheirEffectInAllBuffersOrInNone) {
+    constexpr UINT kBuffers = 3;
+    const host::ControlPanel panel({.sharpens = 1, .percent = 50});
+    const Texels drawn = Application::PictureOf(1);
+    const AdapterInfo info = host::DefaultAdapterInfo(GetParam());
+    for (uint32_t nth = 1, unused = 0; unused == 0; ++nth) {
+        SCOPED_TRACE(testing::Message() << "call " << nth << " fails");
+        host::Adapter adapter(info);
+        host::Device device(adapter);
+        adapter.kernel.FailAnyCall(nth, E_OUTOFMEMORY);
+        host::SwapChain window(device, kWidth, kHeight, DXGI_FORMAT_R8G8B8A8_UNORM, kBuffers);
+        unused = adapter.kernel.CancelFailures();
+        const auto show = [&] {
+            device.Update(window.BackBuffer(), drawn.data(), kWidth * 4);
+            EXPECT_EQ(window.Present(), S_OK);
+            device.kernel.RunGpu();
+            return device.Contents(device.kernel.TakePresents().back());
+        };
+        if (!device.TakeErrors().empty()) continue;  // there is no window
+        for (UINT i = 0; i < kBuffers; ++i) show();
+        const Texels shown = show();
+        for (UINT i = 0; i < kBuffers; ++i) ASSERT_EQ(show(), shown);
+    }
+}
+
 // An effect that has failed for lack of memory gives back what it has beside windows, and new ones get nothing of it.
 TEST_P(DrawnPictures, NeedNoMemoryOnceTheirEffectIsOff) {
     constexpr UINT kBuffers = 16;
