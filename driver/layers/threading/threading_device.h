@@ -21,12 +21,12 @@ struct ThreadingDevice : LayerDevice {
     void HearOfSubObject(UINT);
 
     const CoreServices* core = nullptr;
+    const AdapterInfo* info = nullptr;  // the profile library may still change it
     const bool mayHaveThread;
     bool hasQueue = false;
     CallQueue queue{*this};
     MappedRefills refills;
     uint32_t moves = 0;  // occasions on which the core may have moved buffers that are mapped again and again
-    bool movesBusyConstants = false;  // it does so even then
 
     // Whose calls are queued. None are once the runtime has functions that lead past the layer, as those for videos do.
     std::atomic<bool> isBypassed = false;

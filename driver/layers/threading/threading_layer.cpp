@@ -104,7 +104,7 @@ template <auto entry>
     BufferState& state = StateOf(hBuffer);
     if (bytes <= MappedRefills::kMostBytes)
         state = {.refilledBytes = bytes};
-    else if (!device.movesBusyConstants)
+    else if (!device.info->Has(adapter_info::kMoveBusyConstants))
         state = {0, mapped->RowPitch, mapped->pData, device.moves};
 }
 
@@ -369,7 +369,7 @@ RuntimeCallbacks ThreadingLayer::Callbacks(const Device& device) {
 
 void ThreadingDevice::Open(Adapter& adapter) {
     core = &CoreServicesOf(adapter.info.RenderCoreFamily());
-    movesBusyConstants = adapter.info.Has(adapter_info::kMoveBusyConstants);
+    info = &adapter.info;
     const uint32_t pageBytes = adapter.switches.queuePageBytes;
     if (mayHaveThread)
         hasQueue = queue.Start(pageBytes ? std::min(pageBytes, CallQueue::kPageBytes) : CallQueue::kPageBytes);

@@ -1,5 +1,6 @@
 // A profile library takes part in devices: it has memory there, and hooks in front of their functions.
 #include "driver/common/hash.h"
+#include "kernel_driver/adapter_fields.h"
 #include "tests/colors.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
@@ -125,6 +126,25 @@ TEST_P(LibraryInDevices, MayRefuseThem) {
     const host::Device third(other);
     EXPECT_THAT(library->calls, testing::Each("RedOde10DLLGetParams"));
     EXPECT_EQ(library->calls.size(), 4u);
+}
+
+// It is asked after the layers that keep buffers mapped have their part of the device.
+TEST_P(LibraryInDevices, HasBusyConstantsMovedInTheFirstOneToo) {
+    constexpr ProfileParameter kMoveBusyConstants{0x5C4A2C29579CD969, 1};
+    library->parameters[ProfileCategory::ApplicationWorkarounds] = {kMoveBusyConstants};
+    const SwitchedOn everyFrame("QueuedFrames", ~0u);
+    host::Adapter adapter(InfoWith(GetParam(), {adapter_info::kThreadingLayer}));
+    host::Device device(adapter);
+    const auto constants = device.Create(host::Buffer{.size = 8192, .bind = kConstants, .usage = kDynamic});
+    const auto copy = device.Create(host::Buffer{.size = 8192, .bind = kVertices});
+    const auto map = [&] {
+        const void* const place = device.Map(constants, D3D10_DDI_MAP_WRITE_NOOVERWRITE).pData;
+        device.Unmap(constants);
+        return place;
+    };
+    const void* const first = map();
+    device.ResourceCopy(copy, constants);
+    EXPECT_NE(map(), first);
 }
 
 TEST_P(LibraryInDevices, MayAskForWidthsThatNoShaderHas) {
