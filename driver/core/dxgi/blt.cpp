@@ -79,11 +79,10 @@ void MatchFormats(const Device& device, PassSurface& to, PassSurface& from) {
     }
 }
 
-// Texture coordinates at the right bottom, the left bottom and the left top of what is drawn.
-std::array<PassRectangle::Attribute, 3> CoordinatesOf(const D3D10_DDI_RECT& area, DXGI_DDI_MODE_ROTATION rotation) {
-    const auto at = [](INT x, INT y) {
-        return PassRectangle::Attribute{FloatBits(static_cast<float>(x)), FloatBits(static_cast<float>(y))};
-    };
+// Texture coordinates at the right bottom, the left bottom and the left top of the target's area.
+using Point = std::array<float, 2>;
+std::array<Point, 3> CoordinatesOf(const D3D10_DDI_RECT& area, DXGI_DDI_MODE_ROTATION rotation) {
+    const auto at = [](INT x, INT y) { return Point{static_cast<float>(x), static_cast<float>(y)}; };
     const auto leftTop = at(area.left, area.top), rightTop = at(area.right, area.top);
     const auto leftBottom = at(area.left, area.bottom), rightBottom = at(area.right, area.bottom);
     switch (rotation) {
@@ -96,6 +95,30 @@ std::array<PassRectangle::Attribute, 3> CoordinatesOf(const D3D10_DDI_RECT& area
         default:
             return {rightBottom, leftBottom, leftTop};
     }
+}
+
+// The area may reach beyond the target's surface, and farther than the GPU can draw.
+PassRectangle RectangleFor(const BltSide& to, const D3D10_DDI_RECT& source, DXGI_DDI_MODE_ROTATION rotation) {
+    const D3D10_DDI_RECT whole = WholeOf(to.resource, to.part);
+    const auto& [left, top, right, bottom] = to.area;
+    const INT drawnRight = std::min(right, whole.right), drawnBottom = std::min(bottom, whole.bottom);
+    const auto share = [](INT part, INT all) { return static_cast<float>(part) / static_cast<float>(all); };
+    const float across = share(drawnRight - left, right - left), down = share(drawnBottom - top, bottom - top);
+
+    const auto [rightBottom, leftBottom, leftTop] = CoordinatesOf(source, rotation);
+    const auto at = [&](float x, float y) {
+        PassRectangle::Attribute point{};
+        for (size_t i = 0; i < leftTop.size(); ++i)
+            point[i] = FloatBits(leftTop[i] + (rightBottom[i] - leftBottom[i]) * x + (leftBottom[i] - leftTop[i]) * y);
+        return point;
+    };
+    return {static_cast<float>(left),
+            static_cast<float>(top),
+            static_cast<float>(drawnRight),
+            static_cast<float>(drawnBottom),
+            at(across, down),
+            at(0, down),
+            at(0, 0)};
 }
 
 // Whether the target gets each sample, and not their mean.
@@ -127,14 +150,7 @@ HRESULT DrawBlt(Device& device, const BltSide& to, const BltSide& from, UINT fla
                                .samples = to.resource.desc.sampleCount,
                                .isPrimary = to.resource.desc.isPrimary,
                                .sampler = isFiltered ? &kLinearTexels : &kNearestTexel});
-    const auto [rightBottom, leftBottom, leftTop] = CoordinatesOf(from.area, rotation);
-    const PassRectangle rectangle{static_cast<float>(to.area.left),
-                                  static_cast<float>(to.area.top),
-                                  static_cast<float>(to.area.right),
-                                  static_cast<float>(to.area.bottom),
-                                  rightBottom,
-                                  leftBottom,
-                                  leftTop};
+    const PassRectangle rectangle = RectangleFor(to, from.area, rotation);
     pass.SetRectangles({&rectangle, 1});
     pass.Draw(surfaces);
     return pass.Finish();
@@ -160,13 +176,14 @@ HRESULT Blt(const Record& record, const D3D10_DDI_RECT* sourceArea) {
         return E_INVALIDARG;
     }
     if (!HasPicture(*to, record.DstSubresource) || !HasPicture(*from, record.SrcSubresource)) return E_INVALIDARG;
-    const D3D10_DDI_RECT area{static_cast<INT>(record.DstLeft), static_cast<INT>(record.DstTop),
-                              static_cast<INT>(record.DstRight), static_cast<INT>(record.DstBottom)};
+    const auto edge = [](UINT texel) { return static_cast<INT>(std::min<UINT>(texel, INT_MAX)); };
+    const D3D10_DDI_RECT area{edge(record.DstLeft), edge(record.DstTop), edge(record.DstRight), edge(record.DstBottom)};
     const BltSide target{*to, PartOf(*to, record.DstSubresource), area};
     const SlicePart part = PartOf(*from, record.SrcSubresource);
     const BltSide source{*from, part, sourceArea ? *sourceArea : WholeOf(*from, part)};
-    if (!IsWithin(target) || !IsWithin(source)) return E_INVALIDARG;
-    if (area.left >= area.right || area.top >= area.bottom) return S_OK;
+    if (!IsWithin(source)) return E_INVALIDARG;
+    const D3D10_DDI_RECT whole = WholeOf(*to, target.part);
+    if (area.left >= std::min(area.right, whole.right) || area.top >= std::min(area.bottom, whole.bottom)) return S_OK;
 
     if (const HRESULT hr = RunBlt(device, target, source, record.Flags, record.Rotate); Failed(hr)) return hr;
     if (!(record.Flags & kBltPresent)) return S_OK;

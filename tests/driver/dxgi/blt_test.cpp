@@ -54,6 +54,40 @@ TEST_P(Blits, TurnStretchConvertAndCut) {
                   E_INVALIDARG);
 }
 
+TEST_P(Blits, DrawWhatFits) {
+    constexpr uint32_t a = 0xFF000001, b = 0xFF000002, c = 0xFF000003, d = 0xFF000004;
+    const std::vector<uint32_t> texels = {a, b, c, d};
+    const D3D10_DDIARG_SUBRESOURCE_UP contents{texels.data(), 8, 16};
+    const auto source = device.Create(host::Texture{.width = 2, .height = 2, .bind = kSampled}, {&contents, 1});
+    constexpr UINT kFar = 1 << 20;
+    const struct {
+        UINT left, top, right, bottom;
+        DXGI_DDI_MODE_ROTATION rotation;
+        std::vector<uint32_t> expected;
+    } kCases[] = {
+        {1, 0, 3, 2, DXGI_DDI_MODE_ROTATION_IDENTITY, {0, a, 0, c}},
+        {0, 1, 2, 3, DXGI_DDI_MODE_ROTATION_ROTATE90, {0, 0, b, d}},
+        {1, 1, 3, 3, DXGI_DDI_MODE_ROTATION_ROTATE180, {0, 0, 0, d}},
+        {0, 0, 4, 2, DXGI_DDI_MODE_ROTATION_ROTATE270, {c, c, d, d}},
+        {0, 0, kFar, kFar, DXGI_DDI_MODE_ROTATION_IDENTITY, {a, a, a, a}},
+        {2, 0, 4, 2, DXGI_DDI_MODE_ROTATION_IDENTITY, {0, 0, 0, 0}},
+    };
+    for (const auto& [left, top, right, bottom, rotation, expected] : kCases) {
+        const auto target = device.Create(host::Texture{.width = 2, .height = 2, .bind = kTarget});
+        device.ClearRenderTargetView(device.Create(host::RenderTargetView{target}), std::array<FLOAT, 4>{}.data());
+        EXPECT_EQ(device.dxgi.Blt({.hDstResource = target,
+                                   .DstLeft = left,
+                                   .DstTop = top,
+                                   .DstRight = right,
+                                   .DstBottom = bottom,
+                                   .hSrcResource = source,
+                                   .Rotate = rotation}),
+                  S_OK);
+        device.Finish();
+        EXPECT_EQ(device.Contents(target), expected) << left << ' ' << top << ' ' << right << ' ' << bottom;
+    }
+}
+
 // The second one has half the size, and a number behind all subresources.
 TEST_P(Blits, MoveEachPlane) {
     constexpr UINT kWidth = 16, kHeight = 8;
