@@ -33,8 +33,9 @@ struct Tracing {
     auto Find(ProviderHandle handle) { return std::ranges::find(providers, handle, &Provider::handle); }
 };
 
+// It lives for ever: a program's global objects may still trace.
 Tracing& TheTracing() {
-    static Tracing tracing;
+    static Tracing& tracing = *new Tracing;
     return tracing;
 }
 

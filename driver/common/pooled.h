@@ -13,8 +13,9 @@ class KeptBlocks {
 public:
     static constexpr uint32_t kMost = 64;
 
+    // It goes on working: what a program has in global objects may go later.
     ~KeptBlocks() {
-        for (const std::atomic<void*>& block : blocks_) ::operator delete(block);
+        for (std::atomic<void*>& block : blocks_) ::operator delete(block.exchange(nullptr));
     }
 
     // Null when there is none.

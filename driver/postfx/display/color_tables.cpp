@@ -76,7 +76,7 @@ struct State {
     std::array<std::vector<uint32_t>, 3> tables;                    // all outputs show the same
     std::map<const PlugInOutput*, std::array<float, 8>> constants;  // each has its own
 };
-State state;
+State& state = *new State;  // for ever: a program's global objects may have devices
 
 bool RefreshList() {
     auto list = state.key ? ReadTableList(*state.key) : std::nullopt;
@@ -139,9 +139,9 @@ bool SetConstants(PlugInOutput& output, const std::array<float, 8>& constants, u
 enum class Work : uint8_t { LookUp, Filter, FilterAndLookUp };
 
 const std::vector<std::byte>& ShaderOf(Work work) {
-    static const std::array kShaders = {PackShader(AssembleShader(LookUpColors())),
-                                        PackShader(AssembleShader(FilterPicture())),
-                                        PackShader(AssembleShader(FilterAndLookUp()))};
+    static const auto& kShaders =
+        *new std::array{PackShader(AssembleShader(LookUpColors())), PackShader(AssembleShader(FilterPicture())),
+                        PackShader(AssembleShader(FilterAndLookUp()))};
     return kShaders[static_cast<size_t>(work)];
 }
 
