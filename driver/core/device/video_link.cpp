@@ -11,6 +11,7 @@ constexpr UINT kFirstVideoId = 2;
 constexpr UINT kLastVideoId = 7;
 
 HRESULT Open(const AdapterInfo& info, VideoLink& video) {
+    const std::scoped_lock lock(video.opening);
     if (video.device.retrieveSubObject) return S_OK;
     video.library = LoadCompanion(info, kVideoLibrary);
     const auto open = video.library ? video.library.Find<PfnOpenDxva11>(kOpenDxva11) : nullptr;

@@ -5,9 +5,12 @@
 #include "driver/core/family.h"
 #include "platform/module.h"
 
+#include <mutex>
+
 namespace CORE {
 
 struct VideoLink {
+    std::mutex opening;  // any thread may ask
     platform::Module library;
     VideoDevice device{};
 };
