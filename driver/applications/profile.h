@@ -64,11 +64,16 @@ public:
 
     constexpr void Add(Feature feature) { bits_ |= 1u << static_cast<uint32_t>(feature); }
     constexpr bool Has(Feature feature) const { return bits_ >> static_cast<uint32_t>(feature) & 1; }
+    constexpr bool HasAnyOf(Features others) const { return bits_ & others.bits_; }
     friend constexpr bool operator==(Features, Features) = default;
 
 private:
     uint32_t bits_ = 0;
 };
+
+// For which a device has effects, on what is shown or on what it is made of.
+inline constexpr Features kEffects = {Feature::AntiAliasing, Feature::Sharpening, Feature::SampleCountOverride,
+                                      Feature::DisplayProcessing};
 
 struct Profile {
     App app = App::None;

@@ -9,10 +9,7 @@
 #include <vector>
 
 struct ForEffects {
-    static bool IsWanted(const Profile& profile) {
-        return profile.Has(Feature::AntiAliasing) || profile.Has(Feature::Sharpening) ||
-               profile.Has(Feature::SampleCountOverride) || profile.Has(Feature::DisplayProcessing);
-    }
+    static bool IsWanted(const Profile& profile) { return profile.features.HasAnyOf(kEffects); }
 };
 
 // --- surfaces ------------------------------------------------------------------------------------------------------
