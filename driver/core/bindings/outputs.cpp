@@ -53,7 +53,6 @@ void SetPixelEntry(Device& device, uint32_t index, const SurfaceState* surface) 
     if constexpr (kFamily == Family::Kin11) device.targetStates.Note(index, surface ? *surface : SurfaceState{});
 }
 
-// Nothing is prepared any more: that could settle a target, and draws will have it behind its blocks again.
 void BindTargets(Device& device, const Targets& targets) {
     uint8_t bound = 0;
     std::array<uint8_t, kTargetSlots> formats{};
@@ -61,7 +60,6 @@ void BindTargets(Device& device, const Targets& targets) {
         RenderTargetView* const view = slot < targets.size() ? targets[slot] : nullptr;
         if (view) {
             RelocateView(device, *view, true);
-            view->cachedResource->NoteDrawnTo(device);
             const SurfaceState surface = WithoutAlias(device, *view);
             SetPixelEntry(device, kFirstTargetIndex + slot, &surface);
             bound |= 1u << slot;
@@ -183,17 +181,20 @@ void SetModes(Device& device, const Targets& targets) {
 }
 
 void SetOutputs(Device& device, const Targets& targets, DepthStencilView* depth, const UavRange& uavs) {
+    // These come first: they settle all of a texture, of which other parts may be targets.
+    for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot)
+        if (const View* const view = uavs.At(slot)) PrepareUav(device, *view, StateGroup::Outputs);
     for (const RenderTargetView* target : targets) {
         if (!target) continue;
-        SettleForSurface(device, *ResourceFrom(target->hResource), target->surfaceState);
+        Resource& resource = *ResourceFrom(target->hResource);
+        SettleForSurface(device, resource, target->surfaceState);
         PrepareToWrite(device, *target, StateGroup::Outputs);
+        resource.NoteDrawnTo(device);
     }
     if (depth) {
         PrepareToWrite(device, *depth, StateGroup::Outputs);
         UpdateHierarchicalDepth(device, *ResourceFrom(depth->hResource));
     }
-    for (uint32_t slot = uavs.begin; slot < uavs.end; ++slot)
-        if (const View* const view = uavs.At(slot)) PrepareUav(device, *view, StateGroup::Outputs);
     if (!MakeRoomToBind(device, StateGroup::Outputs, kOutputsNeed)) return;
 
     SetModes(device, targets);
