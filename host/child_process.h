@@ -23,9 +23,10 @@ public:
         if (id_ > 0) waitpid(std::exchange(id_, 0), &status_, 0);
         return status_ == 0;
     }
-    bool WasKilled() {
+    // The signal that killed it, or 0.
+    int KilledBy() {
         Wait();
-        return WIFSIGNALED(status_);
+        return WIFSIGNALED(status_) ? WTERMSIG(status_) : 0;
     }
 
 private:

@@ -5,6 +5,7 @@
 #include "host/frames/render.h"
 #include "host/kernel/faults.h"
 
+#include <csignal>
 #include <exception>
 #include <functional>
 #include <iostream>
@@ -39,15 +40,18 @@ bool Show(const Options& options) {
     });
     if (!Succeeds([&] { CreatePictureFolder(options); })) return false;
     std::list<host::ChildProcess> children;
+    bool isRead = true;  // `./run --batches | head` has seen enough
     const auto start = [&](void (*show)(Family, const Options&), Family family) {
+        if (!isRead) return;
         host::ChildProcess& child = children.emplace_back([&] { return Succeeds([&] { show(family, options); }); });
-        if (options.printBatches) child.Wait();
+        if (options.printBatches) isRead = child.KilledBy() != SIGPIPE;
     };
     for (const Family family : options.families) start(RenderFrames, family);
     for (const Family family : options.families) start(CompareEffects, family);
     bool isRight = true;
     for (host::ChildProcess& child : children) {
-        if (child.WasKilled()) std::cerr << "A process that rendered has crashed.\n";
+        const int signal = child.KilledBy();
+        if (signal != 0 && signal != SIGPIPE) std::cerr << "A process that rendered has crashed.\n";
         isRight &= child.Wait();
     }
     return isRight;

@@ -103,7 +103,7 @@ TEST_F(SharedCache, AProcessKilledAtAnyWriteHarmsNobody) {
                     Meet(end, change);
                     return work();
                 });
-                killed = child.WasKilled();
+                killed = child.KilledBy() != 0;
                 EXPECT_TRUE(killed || child.Wait());
                 ExpectUsable(!before.empty());
             }

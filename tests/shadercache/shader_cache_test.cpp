@@ -175,7 +175,7 @@ TEST_F(CacheTest, AFullFileKeepsWhatEachRunNeedsThoughNoneEndsInOrder) {
             for (const uint32_t once : {0, 1}) Store(cache, 100 + 2 * run + once);
             return kill(getpid(), SIGKILL) == 0;
         });
-        EXPECT_TRUE(game.WasKilled()) << "run " << run;
+        EXPECT_NE(game.KilledBy(), 0) << "run " << run;
     }
 }
 
