@@ -1,11 +1,13 @@
-#include "driver/core/bindings/stream_output.h"
-
+// Buffers that take vertices on their way to the rasterizer. Beside each, the GPU keeps how many bytes it has filled:
+// appending goes on from there, and DrawAuto draws as much.
+#include "driver/core/hardware/commands/stream_output.h"
 #include "driver/core/cmdbuf/barriers.h"
 #include "driver/core/cmdbuf/graphics_call.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/device/live_functions.h"
 #include "driver/core/hardware/commands/mi.h"
-#include "driver/core/hardware/commands/stream_output.h"
+#include "driver/core/memory/gpu_access.h"
+#include "driver/core/resources/resource.h"
 
 #include <span>
 
@@ -18,7 +20,8 @@ constexpr SpaceNeed kStreamOutputNeed{.commands = 3 * kBarrierBytes +
                                                   kOutputBuffers * SizeOf<StreamOutputBuffer, MiStoreQword>};
 
 void Use(Device& device, Resource& buffer, uint32_t index, uint32_t startOffset) {
-    const GpuAddress filledSize = FilledSizeAddress(device, buffer, true);
+    ReferenceAllocation(device, buffer.filledSize->memory, true);
+    const GpuAddress filledSize = AddressOf(buffer.filledSize->memory);
     FlushWrites(device, buffer.main);  // or what was drawn there comes over the vertices
     ReferenceAllocation(device, buffer.main, true);
     buffer.boundMask |= MaskOf(StateGroup::StreamOutput);

@@ -1,7 +1,7 @@
 // The runtime's live function table, as a device changes it. Between draws some set functions only mark their group of
 // state. A draw has marked groups sent again, and meanwhile the full set functions stand in the table:
 //
-//     device.live.Select(device, Stage::Pixel, {&ChoosePixelProgram, &ChoosePixelProgramWithInterfaces});
+//     device.live.Select(device, Stage::Pixel, {Choose, ChooseWithInterfaces});
 //     device.live.Send(device, StateGroup::PsSamplers);
 //
 // An entry is put back only if it is still the one that was put there: the device may have been lost meanwhile.

@@ -1,14 +1,9 @@
 // The runtime's draws: each brings the bound state into the batch, writes one primitive and looks after the batch.
-#include "driver/core/draw/argument_records.h"
-
-#include "driver/core/bindings/stream_output.h"
 #include "driver/core/cmdbuf/barriers.h"
-#include "driver/core/cmdbuf/hardware_modes.h"
 #include "driver/core/device/entry_points.h"
+#include "driver/core/draw/argument_records.h"
 #include "driver/core/draw/multi_draws.h"
 #include "driver/core/draw/validation.h"
-#include "driver/core/hardware/commands/mi.h"
-#include "driver/core/memory/gpu_access.h"
 #include "driver/core/state/pipeline_facts.h"
 
 namespace CORE {
@@ -62,42 +57,6 @@ void DDI_CALL DrawIndexedInstanced(D3D10DDI_HDEVICE hDevice, UINT indexCountPerI
 
 // --- arguments from memory -------------------------------------------------------------------------------------------
 
-namespace {
-
-// In the order of an argument record.
-constexpr std::array kArguments = {Register::VertexCount, Register::InstanceCount, Register::StartVertex,
-                                   Register::StartInstance};
-constexpr std::array kIndexedArguments = {Register::VertexCount, Register::InstanceCount, Register::StartVertex,
-                                          Register::BaseVertex, Register::StartInstance};
-
-static_assert(2 * kBarrierBytes + kIndexedArguments.size() * SizeOf<MiLoadRegisterMem> + kModeBytes <= kPrimitiveBytes);
-
-// The command streamer reads memory itself, past all caches.
-void ReadByCommands(Device& device, GpuAllocation& memory) {
-    FlushWrites(device, memory);
-    ReferenceAllocation(device, memory, false);
-}
-
-}  // namespace
-
-void LoadArguments(Device& device, const BufferRest& record, std::span<const Register> registers) {
-    ReadByCommands(device, *record.memory);
-    const bool global = IsGlobalAddress(device, MemoryUsage::RegisterLoad);
-    for (size_t i = 0; i < registers.size(); ++i)
-        device.commands.stream.Write(MiLoadRegisterMem{.target = registers[i],
-                                                       .address = AddressOf(*record.memory, record.offset) + 4 * i,
-                                                       .global = global,
-                                                       .moreFollow = i + 1 < registers.size()});
-}
-
-void DrawIndirect(Device& device, D3D10DDI_HRESOURCE hBuffer, uint64_t offset, bool isIndexed) {
-    const std::span<const Register> registers = isIndexed ? std::span<const Register>(kIndexedArguments) : kArguments;
-    if (!RestOf(device, hBuffer, offset).Has(registers.size_bytes())) return;
-    if (!ValidateDrawState(device, false)) return;
-    LoadArguments(device, RestOf(device, hBuffer, offset), registers);
-    WriteDraw(device, {.indexed = isIndexed, .argumentsFromRegisters = true});
-}
-
 void DDI_CALL DrawInstancedIndirect(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hArgsBuffer, UINT byteOffset) {
     Device& device = DeviceFrom(hDevice);
     if (!RunMultiDraw(device)) DrawIndirect(device, hArgsBuffer, byteOffset, false);
@@ -126,10 +85,7 @@ void DDI_CALL DrawAuto(D3D10DDI_HDEVICE hDevice) {
     Resource* const source = ResourceFrom(device.facts.drawAutoSource);
     if (!source) return;
     if (device.facts.drawAutoOffset != 0) return DrawAutoBehindOffset(device, *source);
-    ReadByCommands(device, source->filledSize->memory);
-    device.commands.stream.Write(MiLoadRegisterMem{.target = Register::DrawAutoVertices,
-                                                   .address = FilledSizeAddress(device, *source, false),
-                                                   .global = IsGlobalAddress(device, MemoryUsage::RegisterLoad)});
+    LoadArguments(device, {.memory = &source->filledSize->memory}, std::array{Register::DrawAutoVertices});
     WriteDraw(device, {.verticesFromRegister = true});
 }
 

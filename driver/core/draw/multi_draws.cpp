@@ -48,16 +48,6 @@ uint32_t ReadForDraw(Device& device, GpuAllocation& memory, uint64_t offset, Err
     return value;
 }
 
-BufferRest RestOf(Device& device, D3D10DDI_HRESOURCE hBuffer, uint64_t offset) {
-    Resource* const buffer = ResourceFrom(hBuffer);
-    if (!buffer || !buffer->desc.IsBuffer()) return {};
-    PrepareResourceForUse(device, *buffer);
-    if (buffer->filledSize) buffer->main.isInWriteCaches = true;  // stream output may have gone on since the last flush
-    return {.memory = &buffer->main,
-            .size = uint64_t{buffer->currentOffset} + buffer->desc.ByteSize(),
-            .offset = buffer->currentOffset + offset};
-}
-
 bool RunMultiDraw(Device& device) {
     if (device.draws.multiDraw.kind == MultiDrawKind::None) return false;
     const MultiDrawRequest request = std::exchange(device.draws.multiDraw, {});

@@ -5,9 +5,6 @@
 
 namespace CORE {
 
-// What a command can read of a buffer from an offset on; nothing without a buffer. What waits for it is carried out.
-BufferRest RestOf(Device& device, D3D10DDI_HRESOURCE hBuffer, uint64_t offset);
-
 // A number of primitives that the CPU has to know. Waits for the GPU; what can't be read is 0.
 uint32_t ReadForDraw(Device& device, GpuAllocation& memory, uint64_t offset, ErrorSite site);
 

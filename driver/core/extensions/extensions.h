@@ -23,7 +23,7 @@ struct Extensions {
     PendingRequests pending;
     ObjectRegistry objects;
     DrawRequests draws;
-    std::atomic<bool> showsAuxiliary = false;  // of resources that were created for it: direct_access.h
+    std::atomic<bool> showsAuxiliary = false;  // of resources that were created for it: memory_records.cpp
 };
 
 // For CreateResource: whether the contents are a request, which is carried out then, or kept, or refused. A refusal is

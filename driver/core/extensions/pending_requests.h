@@ -25,7 +25,7 @@ enum class RequestTarget : uint8_t {
 
 struct Request {
     RequestTarget target{};
-    uint32_t code = 0;  // StateRequest or ResourceRequest
+    uint32_t code = 0;  // of namespace state_request or resource_request
     std::array<uint32_t, 16> arguments{};
 
     // In the application's memory, or anywhere.

@@ -8,10 +8,6 @@
 namespace CORE {
 namespace {
 
-bool HasSeparateStencil(const Resource& resource) {
-    return resource.depth && resource.depth->stencil;
-}
-
 // Which samples of a colour are equal, and not written apart, only the auxiliary surface says. It has all slices, so the
 // surface state has to name one.
 void ShowSamples(const Resource& resource, uint32_t slice, PassSurface& surface) {
@@ -29,7 +25,7 @@ void ShowSamples(const Resource& resource, uint32_t slice, PassSurface& surface)
 }  // namespace
 
 uint32_t PlaneCountOf(const Resource& resource, const GpuAllocation* copy) {
-    return !copy && HasSeparateStencil(resource) ? 2 : resource.desc.Format().planeCount;
+    return !copy && resource.HasSeparateStencil() ? 2 : resource.desc.Format().planeCount;
 }
 
 TexelFormat RawTexelsOf(uint32_t elementBytes) {
@@ -48,13 +44,13 @@ TexelFormat RawTexelsOf(uint32_t elementBytes) {
 }
 
 uint32_t ElementBytesOf(const Resource& resource, uint32_t plane, const GpuAllocation* copy) {
-    if (!copy && HasSeparateStencil(resource) && plane == 1) return 1;
+    if (!copy && resource.HasSeparateStencil() && plane == 1) return 1;
     const SurfaceLayout& layout = copy ? *copy->layout : resource.Layout();
     return layout.request.elementBytes * (plane + 1);  // both colour differences share an element
 }
 
 PassSurface SurfaceOf(Device& device, Resource& resource, const SlicePart& part, TexelFormat format, bool isWritten) {
-    const bool isStencil = !part.copy && HasSeparateStencil(resource) && part.plane == 1;
+    const bool isStencil = !part.copy && resource.HasSeparateStencil() && part.plane == 1;
     GpuAllocation& memory = part.copy   ? *part.copy
                             : isStencil ? resource.depth->stencil
                                         : resource.AllocationOf(part.subresource);

@@ -233,6 +233,8 @@ struct alignas(16) Resource : DeviceObject, Pooled<Resource> {
     // The memory that holds the auxiliary surface; only with an `auxRecord`.
     GpuAllocation& AuxAllocation() { return auxRecord->own ? auxRecord->own : main; }
     bool Compresses() const { return auxRecord && auxRecord->compresses; }
+    // Of formats with both, not all keep them in surfaces of their own.
+    bool HasSeparateStencil() const { return depth && depth->stencil; }
     // Whether a clear or a copy may have to be carried out before anybody uses it. One test for both.
     bool MayHaveWaitingWork() const { return bool(waitingCopy) | bool(waitingClear); }
     bool HasClearedBlocks() const { return auxRecord && auxRecord->blocks->anyCleared; }

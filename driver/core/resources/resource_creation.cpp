@@ -164,7 +164,7 @@ HRESULT WriteProtectedContents(Device& device, Resource& resource, const D3D10_D
 HRESULT WriteContents(Device& device, Resource& resource, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
     const uint32_t perAllocation = resource.slices ? resource.desc.mipLevels : resource.desc.SubresourceCount();
     CpuMapping stencil;
-    if (resource.depth && resource.depth->stencil) {
+    if (resource.HasSeparateStencil()) {
         const HRESULT hr = stencil.Lock(device, LockFlags::Write, resource.depth->stencil);
         if (Failed(hr)) return hr;
     }

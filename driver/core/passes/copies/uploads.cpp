@@ -21,7 +21,7 @@ namespace {
 bool IsLeftToGpu(const Device& device, Resource& resource, uint32_t subresource) {
     return device.predicationEnabled || resource.desc.IsHiddenFromCpu() ||
            IsBusy(device, resource.AllocationOf(subresource)) ||
-           (resource.depth && resource.depth->stencil && IsBusy(device, resource.depth->stencil));
+           (resource.HasSeparateStencil() && IsBusy(device, resource.depth->stencil));
 }
 
 // A box of a subresource, in its own memory and in the resource's `mapCopy`.

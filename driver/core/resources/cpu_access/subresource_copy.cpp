@@ -99,10 +99,6 @@ private:
     std::vector<std::byte> stencil_;
 };
 
-bool HasSeparateStencil(const Resource& resource) {
-    return resource.depth && resource.depth->stencil;
-}
-
 }  // namespace
 
 SubresourceIndex IndexInMemory(const Resource& resource, uint32_t subresource) {
@@ -146,7 +142,7 @@ RowPitches PitchesOf(const FormatInfo& format, const D3D10_DDI_BOX& box, uint32_
 
 HRESULT SubresourceMapping::Lock(Device& device, LockFlags flags, Resource& resource, uint32_t subresource) {
     const HRESULT hr = main_.Lock(device, flags, resource.AllocationOf(subresource));
-    if (Failed(hr) || !HasSeparateStencil(resource)) return hr;
+    if (Failed(hr) || !resource.HasSeparateStencil()) return hr;
     return stencil_.Lock(device, flags, resource.depth->stencil);
 }
 
@@ -163,7 +159,7 @@ void WriteSubresource(Device& device, Resource& resource, uint32_t subresource, 
     const SubresourceIndex index = IndexInMemory(resource, subresource);
     if (resource.desc.IsBuffer())
         return StreamingCopy(memory.cpuAddress + resource.currentOffset + box.left, rows, box.right - box.left);
-    if (!HasSeparateStencil(resource)) return WriteRows(device, memory, index, box, rows, pitches);
+    if (!resource.HasSeparateStencil()) return WriteRows(device, memory, index, box, rows, pitches);
     ForEachSlice(memory.layout->request, box, index, pitches, [&](const LayoutRectangle& rectangle, size_t offset) {
         DepthStencilRows(*device.adapter.layouts, resource, rectangle).WriteFrom(rows + offset, pitches.row);
     });
@@ -174,7 +170,7 @@ void ReadSubresource(Device& device, Resource& resource, uint32_t subresource, c
     const GpuAllocation& memory = resource.AllocationOf(subresource);
     SurfaceLayoutClient& layouts = *device.adapter.layouts;
     const auto copy = [&](const LayoutRectangle& rectangle, size_t offset) {
-        if (HasSeparateStencil(resource))
+        if (resource.HasSeparateStencil())
             DepthStencilRows(layouts, resource, rectangle).ReadInto(rows + offset, pitches.row);
         else
             layouts.ReadRows(*memory.layout, memory.cpuAddress, rectangle, rows + offset, pitches.row);

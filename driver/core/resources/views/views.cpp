@@ -31,7 +31,7 @@ void DescribeStencil(const Device& device, const GpuAllocation& memory, SurfaceS
 // Another thread may be creating the view while the resource takes fresh memory, so all that would be the same there
 // comes from the resource's own surface state.
 void ShowMemory(const Device& device, Resource& resource, View& view) {
-    const bool isStencil = ReadsStencil(view.format) && resource.depth && resource.depth->stencil;
+    const bool isStencil = ReadsStencil(view.format) && resource.HasSeparateStencil();
     view.cachedResource = &resource;
     view.memory = isStencil         ? &resource.depth->stencil
                   : resource.slices ? &resource.slices[view.firstSlice]

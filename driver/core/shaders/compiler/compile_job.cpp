@@ -43,6 +43,7 @@ void WithdrawCompileJob(Device& device, CompileJob& job) {
 
 void CancelCompileJob(Device& device, CompileJob& job) {
     if (auto& scheduler = device.compiler->scheduler) scheduler->Cancel(job);
+    job.isCancelled_.Set(true);
 }
 
 }  // namespace CORE

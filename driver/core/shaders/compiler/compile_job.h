@@ -2,9 +2,11 @@
 #pragma once
 
 #include "ddi/types.h"
+#include "driver/common/debug_only.h"
 #include "driver/core/family.h"
 
 #include <atomic>
+#include <cassert>
 
 namespace CORE {
 
@@ -27,12 +29,18 @@ public:
     HRESULT Result() const { return result_; }  // of a job that has ended
 
 protected:
-    virtual ~CompileJob() = default;  // whoever derives from it begins the destructor with CancelCompileJob
+    // Whoever derives from it begins the destructor with CancelCompileJob.
+#ifdef NDEBUG
+    virtual ~CompileJob() = default;
+#else
+    virtual ~CompileJob() { assert((isCancelled_.Get() || GetState() == State::Idle) && "a thread may still know it"); }
+#endif
 
 private:
     friend class CompileScheduler;
     friend void RunCompileJob(Device& device, CompileJob& job);
     friend bool StartCompileJob(Device& device, CompileJob& job, uint32_t priority);
+    friend void CancelCompileJob(Device& device, CompileJob& job);
 
     // Takes from the cache what would take long to make. The job still has to be run.
     virtual bool LookUp() = 0;
@@ -43,6 +51,7 @@ private:
 
     std::atomic<State> state_ = State::Idle;
     HRESULT result_ = S_OK;
+    [[no_unique_address]] DebugOnly<bool> isCancelled_ = false;
 };
 
 // Does an idle job at once, on this thread.
