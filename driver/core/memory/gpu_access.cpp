@@ -29,22 +29,26 @@ HRESULT RequestResidency(Device& device, const GpuAllocation& allocation, UINT f
     return S_OK;
 }
 
-// Evicts what was used longest ago, but nothing that the batch being written uses.
-void Trim(Device& device, uint64_t bytes) {
-    device.memory.releases.FreeAllPassed(CompletedFence(device.memory));
-    EvictOldest(device, device.commands.batchFence - 1, bytes);
+// Evicts what was used longest ago, but nothing that the batch being written uses. Returns whether there was any.
+bool Trim(Device& device, uint64_t bytes) {
+    const uint64_t freed = device.memory.releases.FreeAllPassed(CompletedFence(device.memory));
+    uint64_t missing = bytes;
+    EvictOldest(device, device.commands.batchFence - 1, missing);
+    return freed > 0 || missing < bytes;
 }
 
-// Can take long, so nobody holds Memory::residency meanwhile. Other threads only look at what is resident.
+// Can take long, so nobody holds Memory::residency meanwhile. Other threads only look at what is resident. There may be
+// less memory each time that the kernel driver is asked, and what must succeed and fails costs the device: that comes
+// last.
 HRESULT MakeResident(Device& device, GpuAllocation& allocation) {
     uint64_t bytesToTrim = 0;
-    HRESULT hr = RequestResidency(device, allocation, 0, bytesToTrim);
-    if (IsOutOfMemory(hr)) {
-        Trim(device, std::max(bytesToTrim, allocation.allocationSize));
-        hr = RequestResidency(device, allocation, kResidencyMustSucceed, bytesToTrim);
-    } else if (bytesToTrim > 0) {
+    const auto request = [&](UINT flags) { return RequestResidency(device, allocation, flags, bytesToTrim); };
+    HRESULT hr = request(0);
+    while (IsOutOfMemory(hr) && Trim(device, std::max(bytesToTrim, allocation.allocationSize))) hr = request(0);
+    if (IsOutOfMemory(hr))
+        hr = request(kResidencyMustSucceed);
+    else if (bytesToTrim > 0)
         Trim(device, bytesToTrim);
-    }
     allocation.isResident = Succeeded(hr);
     return hr;
 }

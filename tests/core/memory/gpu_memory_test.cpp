@@ -294,6 +294,23 @@ TEST_F(SUITE(GpuMemory), TakesMemoryFromWhatTheBatchDoesNotUse) {
     }
 }
 
+// The kernel driver may give the memory that one made room with to somebody else.
+TEST_F(SUITE(GpuMemory), IsAskedForAgainWhileThereIsSomeToTake) {
+    std::array<GpuAllocation, 3> memory = {Allocate(4096), Allocate(4096), Allocate(4096)};
+    for (GpuAllocation& one : memory) {
+        WriteByGpu(one, 1);
+        Submit();
+    }
+    GpuAllocation more = Allocate(4096);
+    for (const uint32_t request : {1, 2})
+        adapter.kernel.FailCall(host::KernelCall::MakeResident, request, E_OUTOFMEMORY);
+    WriteByGpu(more, 2);
+    EXPECT_THAT(device.TakeErrors(), testing::IsEmpty());
+    EXPECT_FALSE(memory[1].isResident);
+    EXPECT_TRUE(memory[2].isResident);
+    EXPECT_TRUE(more.isResident);
+}
+
 // Whoever frees some may have to wait for the GPU: the system on a thread of its own, or a draw that lacks memory.
 // Meanwhile others draw, create and release.
 TEST_F(SUITE(GpuMemory), KeepsOneThreadWaitingAlone) {
