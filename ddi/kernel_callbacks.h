@@ -186,15 +186,17 @@ static_assert(offsetof(D3DDDI_MAPGPUVIRTUALADDRESS, VirtualAddress) == 88);
 
 // Addresses that lead nowhere until they are updated.
 struct D3DDDI_RESERVEGPUVIRTUALADDRESS {
-    D3DKMT_HANDLE hPagingQueue;
+    D3DKMT_HANDLE hAdapter;  // 0: the device's
     DDI_ALIGN8 UINT64 BaseAddress;
     DDI_ALIGN8 UINT64 MinimumAddress;
     DDI_ALIGN8 UINT64 MaximumAddress;
     DDI_ALIGN8 UINT64 Size;
-    DDI_ALIGN8 UINT64 VirtualAddress;    // out
-    DDI_ALIGN8 UINT64 PagingFenceValue;  // out
+    DDI_ALIGN8 UINT64 Reserved0[2];
+    DDI_ALIGN8 UINT64 VirtualAddress;  // out
+    DDI_ALIGN8 UINT64 Reserved1;
 };
-static_assert(sizeof(D3DDDI_RESERVEGPUVIRTUALADDRESS) == 56);
+static_assert(sizeof(D3DDDI_RESERVEGPUVIRTUALADDRESS) == 72);
+static_assert(offsetof(D3DDDI_RESERVEGPUVIRTUALADDRESS, VirtualAddress) == 56);
 
 struct D3DDDICB_FREEGPUVIRTUALADDRESS {
     DDI_ALIGN8 UINT64 BaseAddress;
@@ -242,6 +244,7 @@ struct D3DDDICB_UPDATEGPUVIRTUALADDRESS {
 };
 static_assert(sizeof(D3DDDICB_UPDATEGPUVIRTUALADDRESS) == 48);
 
+// For the core layer's callback of this name: the kernel-thunk one isn't for these drivers.
 struct D3DDDICB_CREATECONTEXTVIRTUAL {
     UINT NodeOrdinal;
     UINT EngineAffinity;
@@ -268,11 +271,16 @@ struct D3DDDICB_SUBMITCOMMAND {
     UINT PrivateDriverDataSize;
     UINT NumPrimaries;
     D3DKMT_HANDLE WrittenPrimaries[kMaxWrittenPrimaries];
+    UINT ForProfilers[11];
+    UINT Reserved0;
     UINT NumHistoryBuffers;
     const D3DKMT_HANDLE* HistoryBufferArray;
+    D3DKMT_HANDLE hSyncToken;
+    UINT Reserved1;
 };
-static_assert(sizeof(D3DDDICB_SUBMITCOMMAND) == 360);
+static_assert(sizeof(D3DDDICB_SUBMITCOMMAND) == 416);
 static_assert(offsetof(D3DDDICB_SUBMITCOMMAND, WrittenPrimaries) == 288);
+static_assert(offsetof(D3DDDICB_SUBMITCOMMAND, NumHistoryBuffers) == 400);
 
 struct D3DDDICB_RECLAIMALLOCATIONS2 {
     D3DKMT_HANDLE hPagingQueue;
@@ -337,7 +345,7 @@ static_assert(sizeof(D3DDDICB_SHAREDRESOURCEUSE) == 12);
     KERNEL_CALLBACK(41, MapGpuVirtualAddress,              D3DDDI_MAPGPUVIRTUALADDRESS)              \
     KERNEL_CALLBACK(42, FreeGpuVirtualAddress,             const D3DDDICB_FREEGPUVIRTUALADDRESS)     \
     KERNEL_CALLBACK(43, UpdateGpuVirtualAddress,           const D3DDDICB_UPDATEGPUVIRTUALADDRESS)   \
-    KERNEL_CALLBACK(44, CreateContextVirtual,              D3DDDICB_CREATECONTEXTVIRTUAL)            \
+    KERNEL_CALLBACK(44, CreateContextVirtual,              void)                                     \
     KERNEL_CALLBACK(45, SubmitCommand,                     const D3DDDICB_SUBMITCOMMAND)             \
     KERNEL_CALLBACK(46, Deallocate2,                       const D3DDDICB_DEALLOCATE2)               \
     KERNEL_CALLBACK(47, SignalSynchronizationObjectFromGpu2, void)                                   \

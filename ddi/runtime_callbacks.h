@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ddi/device_functions.h"
+#include "ddi/kernel_callbacks.h"
 
 #include <array>
 #include <cstddef>
@@ -51,8 +52,8 @@
     STATE_CALLBACK(37, StateCsShader,              Plain, DeviceSlot::CsSetShader)                  \
     STATE_CALLBACK(38, StateCsSampler,             Range, DeviceSlot::CsSetSamplers)                \
     STATE_CALLBACK(39, StateCsConstBuf,            Range, DeviceSlot::CsSetConstantBuffers)         \
-    OTHER_CALLBACK(40, Callback40,                 HRESULT, UINT value)                             \
-    OTHER_CALLBACK(41, Callback41,                 HRESULT, UINT value)                             \
+    OTHER_CALLBACK(40, CreateContext,              HRESULT, void*)                                  \
+    OTHER_CALLBACK(41, CreateContextVirtual,       HRESULT, D3DDDICB_CREATECONTEXTVIRTUAL*)         \
     OTHER_CALLBACK(42, ShaderCache42,              HRESULT, UINT, UINT, UINT, UINT, UINT)           \
     OTHER_CALLBACK(43, ShaderCache43,              HRESULT, UINT, UINT, UINT, UINT, UINT)           \
     OTHER_CALLBACK(44, ShaderCache44,              void)                                            \

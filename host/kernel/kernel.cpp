@@ -93,4 +93,9 @@ void Kernel::DiscardOffered(bool discard) {
     state_.discardOffered = discard;
 }
 
+void Kernel::KeepNamesInPlace() {
+    const auto lock = state_.LockAfterCatchUp();
+    state_.namesFollowMemory = false;
+}
+
 }  // namespace host

@@ -51,6 +51,9 @@ public:
     // Whether offered memory has lost its contents when the driver reclaims it.
     void DiscardOffered(bool discard);
 
+    // Has buffers of a swap chain change their places without the names that they are given back by.
+    void KeepNamesInPlace();
+
 private:
     friend class KernelDevice;
     HRESULT AnswerAdapterInfo(const D3DDDICB_QUERYADAPTERINFO& query) const;

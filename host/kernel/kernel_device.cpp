@@ -167,7 +167,6 @@ D3DDDI_DEVICECALLBACKS MakeCallbacks() {
     PLAYED_BY(Scheduler, WaitForSynchronizationObjectFromCpu);
     PLAYED_BY(Scheduler, WaitForSynchronizationObjectFromGpu);
     PLAYED_BY(Scheduler, SignalSynchronizationObjectFromGpu);
-    PLAYED_BY(Scheduler, CreateContextVirtual);
     PLAYED_BY(Scheduler, DestroyContext);
 #undef PLAYED_BY
     return callbacks;
@@ -187,9 +186,9 @@ const DXGI_DDI_BASE_CALLBACKS KernelDevice::kDxgiCallbacks = {
 };
 
 std::ostream& operator<<(std::ostream& out, const Holdings& holdings) {
-    return out << holdings.allocations << " allocations, " << holdings.addresses << " GPU addresses, " << holdings.locks
-               << " locks, " << holdings.fences << " fences, " << holdings.pagingQueues << " paging queues, "
-               << holdings.contexts << " contexts";
+    return out << holdings.resources << " resources, " << holdings.allocations << " allocations, " << holdings.addresses
+               << " GPU addresses, " << holdings.locks << " locks, " << holdings.fences << " fences, "
+               << holdings.pagingQueues << " paging queues, " << holdings.contexts << " contexts";
 }
 
 KernelDevice::KernelDevice(Kernel& kernel)
@@ -221,7 +220,8 @@ std::unique_lock<std::mutex> KernelDevice::LockAfterCatchUp() const {
 
 Holdings KernelDevice::Held() const {
     const auto lock = LockAfterCatchUp();
-    return {.allocations = memory_.AllocationCount(),
+    return {.resources = memory_.ResourceCount(),
+            .allocations = memory_.AllocationCount(),
             .addresses = memory_.AddressCount(),
             .locks = memory_.LockCount(),
             .fences = scheduler_.FenceCount(),
@@ -231,7 +231,7 @@ Holdings KernelDevice::Held() const {
 
 void KernelDevice::RunGpu() {
     const auto lock = LockAfterCatchUp();
-    scheduler_.Run();
+    scheduler_.RunAll();
 }
 
 void KernelDevice::Remove() {
@@ -239,12 +239,14 @@ void KernelDevice::Remove() {
     scheduler_.Remove();
 }
 
-KernelDevice::SharedMemory KernelDevice::MemoryOf(RuntimeHandle resource) const {
+HRESULT KernelDevice::CreateContext(D3DDDICB_CREATECONTEXTVIRTUAL* arguments) {
+    return KernelEntry::Run(KernelCall::CreateContextVirtual, Handle(), arguments,
+                            [&](KernelDevice& device) { return device.scheduler_.CreateContextVirtual(*arguments); });
+}
+
+std::shared_ptr<Storage> KernelDevice::MemoryOf(RuntimeHandle resource) const {
     const std::scoped_lock lock(state_.mutex);
-    SharedMemory memory{memory_.PrivateDataOf(resource), {}};
-    for (const D3DKMT_HANDLE handle : memory_.AllocationsOf(resource))
-        memory.allocations.push_back(memory_.Find(handle)->storage);
-    return memory;
+    return memory_.ContentsOf(resource);
 }
 
 std::shared_ptr<Storage> KernelDevice::MemoryOf(D3DKMT_HANDLE allocation) const {
@@ -253,16 +255,29 @@ std::shared_ptr<Storage> KernelDevice::MemoryOf(D3DKMT_HANDLE allocation) const 
     return found ? found->storage : nullptr;
 }
 
-std::vector<D3DKMT_HANDLE> KernelDevice::Open(const SharedMemory& memory, RuntimeHandle resource) {
+MemoryManager::SharedMemory KernelDevice::Share(RuntimeHandle resource) const {
     const std::scoped_lock lock(state_.mutex);
-    std::vector<D3DKMT_HANDLE> handles;
-    for (const auto& storage : memory.allocations) handles.push_back(memory_.Open(storage, resource));
-    return handles;
+    return memory_.Share(resource);
+}
+
+std::vector<D3DKMT_HANDLE> KernelDevice::Open(const MemoryManager::SharedMemory& memory, RuntimeHandle resource) {
+    const std::scoped_lock lock(state_.mutex);
+    return memory_.Open(memory, resource);
+}
+
+void KernelDevice::Close(RuntimeHandle resource) {
+    const std::scoped_lock lock(state_.mutex);
+    memory_.Deallocate2({.hResource = resource});
 }
 
 void KernelDevice::Rotate(std::span<const RuntimeHandle> resources) {
     const std::scoped_lock lock(state_.mutex);
     memory_.Rotate(resources);
+}
+
+void KernelDevice::NoteDestroyed(RuntimeHandle resource) {
+    const std::scoped_lock lock(state_.mutex);
+    memory_.NoteDestroyed(resource);
 }
 
 std::vector<Present> KernelDevice::TakePresents() {

@@ -20,6 +20,7 @@ namespace host {
 
 // What a device holds at the kernel driver. Locks and addresses end with their allocation.
 struct Holdings {
+    size_t resources = 0;
     size_t allocations = 0;
     size_t addresses = 0;
     size_t locks = 0;
@@ -57,16 +58,21 @@ public:
     // Has the driver carry out what it was called for so far. Set by the runtime for as long as there is a device.
     std::function<void()> catchUp;
 
-    // What the kernel driver keeps of a resource, for another device that opens it.
-    struct SharedMemory {
-        std::vector<std::byte> resourceData;
-        std::vector<std::shared_ptr<Storage>> allocations;
-    };
-    SharedMemory MemoryOf(RuntimeHandle resource) const;
+    // For the core layer, which makes contexts for the driver.
+    HRESULT CreateContext(D3DDDICB_CREATECONTEXTVIRTUAL* arguments);
+
+    // The memory that a resource has now, and any. Null where there is none.
+    std::shared_ptr<Storage> MemoryOf(RuntimeHandle resource) const;
     std::shared_ptr<Storage> MemoryOf(D3DKMT_HANDLE allocation) const;
-    std::vector<D3DKMT_HANDLE> Open(const SharedMemory& memory, RuntimeHandle resource);
+    // What the kernel driver keeps of a shared resource, for another device that opens it.
+    MemoryManager::SharedMemory Share(RuntimeHandle resource) const;
+    std::vector<D3DKMT_HANDLE> Open(const MemoryManager::SharedMemory& memory, RuntimeHandle resource);
+    // When the driver couldn't open it.
+    void Close(RuntimeHandle resource);
     // The memory of each resource goes to the one before, that of the first to the last.
     void Rotate(std::span<const RuntimeHandle> resources);
+    // The driver may keep the memory for a while.
+    void NoteDestroyed(RuntimeHandle resource);
 
 private:
     friend struct KernelEntry;

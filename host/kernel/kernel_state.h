@@ -53,6 +53,7 @@ struct KernelState {
     bool runBatches = true;
     Pace pagingPace = Pace::Mixed;
     bool discardOffered = false;
+    bool namesFollowMemory = true;
     EscapeHandler escapeHandler;
 
     bool keepCalls = false;

@@ -78,7 +78,8 @@ public:
 // One device's handle to an allocation.
 struct Allocation : Backing {
     std::shared_ptr<Storage> storage;
-    RuntimeHandle resource = nullptr;
+    RuntimeHandle name = nullptr;      // of the kernel resource that it belongs to; null: it goes by its handle
+    RuntimeHandle resource = nullptr;  // whose contents it has, as tests see them
     uint32_t flags = 0;
     uint32_t priority = 0;
     uint32_t locks = 0;

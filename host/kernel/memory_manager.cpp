@@ -15,6 +15,7 @@ namespace {
 
 constexpr uint64_t kLargestAllocation = uint64_t{1} << 30;
 
+constexpr UINT kKnownAllocationFlags = kAllocationPrimary | kAllocationStereo;
 constexpr UINT kDeallocateAssumeNotInUse = 0x1;
 constexpr UINT kOfferAllowsDecommit = 0x1;
 
@@ -37,6 +38,8 @@ std::optional<SurfaceLayout> LayoutFrom(std::span<const std::byte> privateData) 
 
 }  // namespace
 
+thread_local RuntimeHandle ResourceInCreation::current_ = nullptr;
+
 // --- allocations ---------------------------------------------------------------------------------------------------
 
 std::shared_ptr<Allocation> MemoryManager::Find(D3DKMT_HANDLE handle) const {
@@ -53,9 +56,11 @@ HRESULT MemoryManager::ForEach(uint32_t count, const D3DKMT_HANDLE* handles, Ste
     return S_OK;
 }
 
-D3DKMT_HANDLE MemoryManager::Add(std::shared_ptr<Storage> storage, RuntimeHandle resource, UINT flags) {
+D3DKMT_HANDLE MemoryManager::Add(std::shared_ptr<Storage> storage, RuntimeHandle name, RuntimeHandle resource,
+                                 UINT flags) {
     auto allocation = std::make_shared<Allocation>();
     allocation->storage = std::move(storage);
+    allocation->name = name;
     allocation->resource = resource;
     allocation->flags = flags;
     const D3DKMT_HANDLE handle = state_.NewHandle();
@@ -64,13 +69,21 @@ D3DKMT_HANDLE MemoryManager::Add(std::shared_ptr<Storage> storage, RuntimeHandle
 }
 
 HRESULT MemoryManager::Allocate(D3DDDICB_ALLOCATE& arguments) {
+    const RuntimeHandle name = arguments.hResource;
     const std::span infos(arguments.pAllocationInfo, arguments.NumAllocations);
+    if (infos.empty() || arguments.hKMResource)
+        return RefuseArgument("an allocation is for something else than memory");
+    if (resources_.contains(name)) return RefuseArgument("a resource gets all its memory at once, or a part is lost");
+    bool isInternal = false;
     for (const D3DDDI_ALLOCATIONINFO& info : infos) {
+        if (info.hAllocation || info.Flags & ~kKnownAllocationFlags)
+            return RefuseArgument("an allocation has unknown flags, or a handle already");
         const auto layout = LayoutFrom(Bytes(info.pPrivateDriverData, info.PrivateDriverDataSize));
         if (!layout) return RefuseArgument("an allocation needs a surface layout as its private data");
         if (layout->AllocationSize() > kLargestAllocation) return D3DERR_OUTOFVIDEOMEMORY;
         if (reinterpret_cast<uintptr_t>(info.pSystemMem) % kPageSize)
             return RefuseArgument("system memory for an allocation starts in the middle of a page");
+        isInternal |= layout->request.flags.Has(LayoutFlag::DriverBuffer);
     }
     std::vector<std::shared_ptr<Storage>> storages;  // all or none
     for (const D3DDDI_ALLOCATIONINFO& info : infos) {
@@ -80,11 +93,12 @@ HRESULT MemoryManager::Allocate(D3DDDICB_ALLOCATE& arguments) {
         storages.push_back(std::make_shared<Storage>(layout->AllocationSize(), info.pSystemMem, data,
                                                      isPool ? Storage::Kind::Pages : Storage::Kind::Plain));
     }
+    const RuntimeHandle resource = isInternal ? nullptr : ResourceInCreation::Take();
     for (size_t i = 0; i < infos.size(); ++i)
-        infos[i].hAllocation = Add(std::move(storages[i]), arguments.hResource, infos[i].Flags);
-    if (arguments.pPrivateDriverData) {
+        infos[i].hAllocation = Add(std::move(storages[i]), name, resource, infos[i].Flags);
+    if (name) {
         const auto data = Bytes(arguments.pPrivateDriverData, arguments.PrivateDriverDataSize);
-        resourceData_[arguments.hResource].assign(data.begin(), data.end());
+        resources_[name].data.assign(data.begin(), data.end());
     }
     return S_OK;
 }
@@ -93,20 +107,41 @@ HRESULT MemoryManager::Deallocate(const D3DDDICB_DEALLOCATE& arguments) {
     return Deallocate2({arguments.hResource, arguments.NumAllocations, arguments.HandleList, 0});
 }
 
+// Freeing its allocations would leave the kernel resource behind, until the device ends. But tiles may still need a pool
+// when the runtime has forgotten its name.
+bool MemoryManager::MayGoByHandle(const Allocation& allocation) const {
+    const auto named = resources_.find(allocation.name);
+    return named == resources_.end() ||
+           (named->second.isDestroyed &&
+            LayoutFrom(allocation.storage->privateData)->request.usage == MemoryUsage::TilePool);
+}
+
 // Batches that were submitted before keep the memory, unless the driver vouches that none uses it.
 HRESULT MemoryManager::Deallocate2(const D3DDDICB_DEALLOCATE2& arguments) {
+    const RuntimeHandle name = arguments.hResource;
+    if (arguments.Flags & ~kDeallocateAssumeNotInUse) return RefuseArgument("memory is given back with unknown flags");
+    if (name ? arguments.NumAllocations || arguments.HandleList : !arguments.NumAllocations)
+        return RefuseArgument("memory is given back by the name of its resource or by handles, not both or neither");
+    if (name && !resources_.contains(name)) return RefuseArgument("no such resource to give back");
     const uint64_t lastBatch = arguments.Flags & kDeallocateAssumeNotInUse ? 0 : scheduler_.LastBatch();
     const std::vector<D3DKMT_HANDLE> handles =
-        arguments.hResource ? AllocationsOf(arguments.hResource)
-                            : std::vector(arguments.HandleList, arguments.HandleList + arguments.NumAllocations);
+        name ? AllocationsOf(name) : std::vector(arguments.HandleList, arguments.HandleList + arguments.NumAllocations);
+    for (const D3DKMT_HANDLE handle : handles) {
+        const auto allocation = Find(handle);
+        if (!name && allocation && !MayGoByHandle(*allocation))
+            return RefuseArgument("memory that belongs to a resource is given back without its name");
+    }
     const HRESULT hr = ForEach(handles.size(), handles.data(), [&](Allocation& allocation, uint32_t) {
         allocation.lastBatch = std::min(allocation.lastBatch, lastBatch);  // tiles may still lead there
         addresses_.Retire(allocation, lastBatch);
     });
     if (Failed(hr)) return hr;
-    for (const D3DKMT_HANDLE handle : handles) allocations_.erase(handle);
+    for (const D3DKMT_HANDLE handle : handles) {
+        const auto gone = allocations_.extract(handle);
+        if (!gone) return RefuseArgument("memory is given back twice: " + Hex(handle));
+        if (AllocationsOf(gone.mapped()->name).empty()) resources_.erase(gone.mapped()->name);
+    }
     if (scheduler_.IsIdle()) addresses_.StartBatch(scheduler_.LastBatch() + 1);
-    resourceData_.erase(arguments.hResource);
     return S_OK;
 }
 
@@ -252,25 +287,27 @@ HRESULT MemoryManager::MapGpuVirtualAddress(D3DDDI_MAPGPUVIRTUALADDRESS& argumen
 HRESULT MemoryManager::ReserveGpuVirtualAddress(D3DDDI_RESERVEGPUVIRTUALADDRESS& arguments) {
     if (arguments.Size == 0 || arguments.Size % TileRange::kTile)
         return RefuseArgument("only whole tiles of 64 KiB can be reserved");
+    if (arguments.hAdapter || arguments.Reserved0[0] || arguments.Reserved0[1] || arguments.Reserved1)
+        return RefuseArgument("addresses are reserved with words that have to be 0");
     if (arguments.Size > kLargestAllocation) return E_OUTOFMEMORY;
-    PagingPoint point;
-    const HRESULT paged = Page(arguments.hPagingQueue, point, arguments.PagingFenceValue);
-    if (Failed(paged) && paged != E_PENDING) return paged;
     const auto range = std::make_shared<TileRange>(arguments.Size);
-    const auto address = addresses_.Map(range,
-                                        {.address = arguments.BaseAddress,
-                                         .minimum = arguments.MinimumAddress,
-                                         .maximum = arguments.MaximumAddress,
-                                         .size = arguments.Size},
-                                        point);
+    const auto address = addresses_.Map(range, {.address = arguments.BaseAddress,
+                                                .minimum = arguments.MinimumAddress,
+                                                .maximum = arguments.MaximumAddress,
+                                                .size = arguments.Size});
     if (!address) return E_OUTOFMEMORY;
     reserved_.emplace(*address, range);
     arguments.VirtualAddress = *address;
-    return paged;
+    return S_OK;
 }
 
 HRESULT MemoryManager::FreeGpuVirtualAddress(const D3DDDICB_FREEGPUVIRTUALADDRESS& arguments) {
-    reserved_.erase(arguments.BaseAddress);
+    constexpr long kUsers = 2;  // this and the address space; updates on their way are others
+    const auto range = reserved_.find(arguments.BaseAddress);
+    if (range == reserved_.end() || range->second->Size() != arguments.Size)
+        return RefuseArgument("GPU addresses are freed that were not reserved");
+    if (range->second.use_count() > kUsers) ReportFault("GPU addresses are freed that are about to be updated");
+    reserved_.erase(range);
     return addresses_.Free(arguments.BaseAddress) ? S_OK : RefuseArgument("a GPU address is freed that leads nowhere");
 }
 
@@ -318,29 +355,50 @@ HRESULT MemoryManager::UpdateGpuVirtualAddress(const D3DDDICB_UPDATEGPUVIRTUALAD
 
 // --- for the runtime -----------------------------------------------------------------------------------------------
 
-D3DKMT_HANDLE MemoryManager::Open(std::shared_ptr<Storage> storage, RuntimeHandle resource) {
-    return Add(std::move(storage), resource, 0);
+MemoryManager::SharedMemory MemoryManager::Share(RuntimeHandle name) const {
+    const auto found = resources_.find(name);
+    SharedMemory memory;
+    if (found != resources_.end()) memory.resourceData = found->second.data;
+    for (const D3DKMT_HANDLE handle : AllocationsOf(name)) memory.allocations.push_back(Find(handle)->storage);
+    return memory;
 }
 
-void MemoryManager::Rotate(std::span<const RuntimeHandle> resources) {
-    for (auto& [handle, allocation] : allocations_) {
-        const auto owner = std::ranges::find(resources, allocation->resource);
-        if (owner == resources.end()) continue;
-        allocation->resource = owner == resources.begin() ? resources.back() : *std::prev(owner);
-    }
-}
-
-std::vector<D3DKMT_HANDLE> MemoryManager::AllocationsOf(RuntimeHandle resource) const {
+std::vector<D3DKMT_HANDLE> MemoryManager::Open(const SharedMemory& memory, RuntimeHandle name) {
+    resources_[name].data = memory.resourceData;
     std::vector<D3DKMT_HANDLE> handles;
-    for (const auto& [handle, allocation] : allocations_) {
-        if (allocation->resource == resource) handles.push_back(handle);
-    }
+    for (const auto& storage : memory.allocations) handles.push_back(Add(storage, name, name));
     return handles;
 }
 
-std::vector<std::byte> MemoryManager::PrivateDataOf(RuntimeHandle resource) const {
-    const auto found = resourceData_.find(resource);
-    return found == resourceData_.end() ? std::vector<std::byte>() : found->second;
+std::shared_ptr<Storage> MemoryManager::ContentsOf(RuntimeHandle resource) const {
+    const auto first =
+        std::ranges::find_if(allocations_, [&](const auto& entry) { return entry.second->resource == resource; });
+    return first == allocations_.end() ? nullptr : first->second->storage;
+}
+
+// Whether names follow isn't known, so either has to do.
+void MemoryManager::Rotate(std::span<const RuntimeHandle> resources) {
+    const auto rotate = [&](RuntimeHandle& handle) {
+        const auto owner = std::ranges::find(resources, handle);
+        if (owner != resources.end()) handle = owner == resources.begin() ? resources.back() : *std::prev(owner);
+    };
+    for (auto& [handle, allocation] : allocations_) {
+        rotate(allocation->resource);
+        if (state_.namesFollowMemory) rotate(allocation->name);
+    }
+}
+
+void MemoryManager::NoteDestroyed(RuntimeHandle resource) {
+    const auto found = resources_.find(resource);
+    if (found != resources_.end()) found->second.isDestroyed = true;
+}
+
+std::vector<D3DKMT_HANDLE> MemoryManager::AllocationsOf(RuntimeHandle name) const {
+    std::vector<D3DKMT_HANDLE> handles;
+    for (const auto& [handle, allocation] : allocations_) {
+        if (name && allocation->name == name) handles.push_back(handle);
+    }
+    return handles;
 }
 
 size_t MemoryManager::AddressCount() const {

@@ -11,9 +11,25 @@
 #include <map>
 #include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 namespace host {
+
+// While it lives, its thread creates a resource. Most memory has no name, and tests find it by this.
+class ResourceInCreation {
+public:
+    explicit ResourceInCreation(RuntimeHandle resource) : before_(std::exchange(current_, resource)) {}
+    ~ResourceInCreation() { current_ = before_; }
+    ResourceInCreation(const ResourceInCreation&) = delete;
+
+    // For what is allocated first, which holds the contents.
+    static RuntimeHandle Take() { return std::exchange(current_, nullptr); }
+
+private:
+    static thread_local RuntimeHandle current_;
+    const RuntimeHandle before_;
+};
 
 class MemoryManager {
 public:
@@ -49,22 +65,36 @@ public:
 
     // Null when this device has no such allocation.
     std::shared_ptr<Allocation> Find(D3DKMT_HANDLE handle) const;
-    // A handle of this device to memory that another one allocated.
-    D3DKMT_HANDLE Open(std::shared_ptr<Storage> storage, RuntimeHandle resource);
+    // A device's handles to what another one shares.
+    struct SharedMemory {
+        std::vector<std::byte> resourceData;
+        std::vector<std::shared_ptr<Storage>> allocations;
+    };
+    SharedMemory Share(RuntimeHandle name) const;
+    std::vector<D3DKMT_HANDLE> Open(const SharedMemory& memory, RuntimeHandle name);
 
+    // Null when nobody allocated any.
+    std::shared_ptr<Storage> ContentsOf(RuntimeHandle resource) const;
     void Rotate(std::span<const RuntimeHandle> resources);
-    std::vector<D3DKMT_HANDLE> AllocationsOf(RuntimeHandle resource) const;
-    std::vector<std::byte> PrivateDataOf(RuntimeHandle resource) const;
+    void NoteDestroyed(RuntimeHandle resource);
 
+    size_t ResourceCount() const { return resources_.size(); }
     size_t AllocationCount() const { return allocations_.size(); }
     size_t AddressCount() const;
     size_t LockCount() const;
 
 private:
+    struct KernelResource {
+        std::vector<std::byte> data;
+        bool isDestroyed = false;  // for the runtime
+    };
+
     // Runs the step for each allocation of a list, unless one of them is unknown.
     template <class Step>
     HRESULT ForEach(uint32_t count, const D3DKMT_HANDLE* handles, Step step);
-    D3DKMT_HANDLE Add(std::shared_ptr<Storage> storage, RuntimeHandle resource, UINT flags);
+    D3DKMT_HANDLE Add(std::shared_ptr<Storage> storage, RuntimeHandle name, RuntimeHandle resource, UINT flags = 0);
+    std::vector<D3DKMT_HANDLE> AllocationsOf(RuntimeHandle name) const;
+    bool MayGoByHandle(const Allocation& allocation) const;
     void MapAtCpuAddress(D3DKMT_HANDLE handle);
     // Empty when an operation makes no sense, which is reported.
     std::function<void()> UpdateOf(const D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION& operation);
@@ -76,7 +106,7 @@ private:
     AddressSpace& addresses_;
     Scheduler& scheduler_;
     std::map<D3DKMT_HANDLE, std::shared_ptr<Allocation>> allocations_;
-    std::map<RuntimeHandle, std::vector<std::byte>> resourceData_;
+    std::map<RuntimeHandle, KernelResource> resources_;        // by name
     std::map<uint64_t, std::shared_ptr<TileRange>> reserved_;  // by address
 };
 

@@ -13,6 +13,12 @@ namespace {
 constexpr uint64_t kFenceAddresses = 0x7F00'0000'0000;
 constexpr uint64_t kRemoved = UINT64_MAX;  // what every fence of a removed device shows
 
+template <class Record>
+bool IsZeroFrom(const Record& record, size_t offset) {
+    const auto bytes = std::as_bytes(std::span(&record, 1)).subspan(offset);
+    return std::ranges::count(bytes, std::byte{}) == static_cast<ptrdiff_t>(bytes.size());
+}
+
 }  // namespace
 
 // --- fences --------------------------------------------------------------------------------------------------------
@@ -57,6 +63,8 @@ HRESULT Scheduler::CreateSynchronizationObject2(D3DDDICB_CREATESYNCHRONIZATIONOB
 HRESULT Scheduler::DestroySynchronizationObject(const D3DDDICB_DESTROYSYNCHRONIZATIONOBJECT& arguments) {
     const auto found = fences_.find(arguments.hSyncObject);
     if (found == fences_.end()) return RefuseArgument("no such fence to destroy: " + Hex(arguments.hSyncObject));
+    if (std::ranges::count(updates_, found->second, [](const auto& update) { return update.start.fence; }))
+        ReportFault("a fence is destroyed for which addresses wait to change");
     addresses_.Retire(*found->second, 0);
     fences_.erase(found);
     return S_OK;
@@ -157,6 +165,8 @@ HRESULT Scheduler::SignalSynchronizationObjectFromGpu(const D3DDDICB_SYNCHRONIZA
 
 HRESULT Scheduler::SubmitCommand(const D3DDDICB_SUBMITCOMMAND& arguments) {
     if (arguments.BroadcastContextCount != 1) return RefuseArgument("a batch goes to exactly one context");
+    if (!IsZeroFrom(arguments, offsetof(D3DDDICB_SUBMITCOMMAND, ForProfilers)) || arguments.Flags)
+        return RefuseArgument("a batch comes with unknown flags, or with words that have to be 0");
     if (!arguments.pPrivateDriverData || arguments.PrivateDriverDataSize != sizeof(SubmitData))
         return RefuseArgument("a batch needs " + std::to_string(sizeof(SubmitData)) + " bytes of private data");
     if (arguments.CommandLength == 0) return RefuseArgument("an empty batch was submitted");
@@ -169,11 +179,14 @@ HRESULT Scheduler::SubmitCommand(const D3DDDICB_SUBMITCOMMAND& arguments) {
     return Queue(arguments.BroadcastContext[0], std::move(batch));
 }
 
-HRESULT Scheduler::Update(const D3DDDICB_UPDATEGPUVIRTUALADDRESS& arguments, std::function<void()> update) {
-    const HRESULT hr = Queue(arguments.hContext, std::move(update));
-    if (Failed(hr) || !arguments.hFenceObject) return hr;
-    auto all = FenceValues(1, &arguments.hFenceObject, &arguments.FenceValue);
-    return all ? Queue(arguments.hContext, Signal{std::move(*all)}) : E_INVALIDARG;
+HRESULT Scheduler::Update(const D3DDDICB_UPDATEGPUVIRTUALADDRESS& arguments, std::function<void()> change) {
+    if (!contexts_.contains(arguments.hContext)) return RefuseArgument("addresses are updated for no context");
+    auto start = FenceValues(1, &arguments.hFenceObject, &arguments.FenceValue);
+    if (!start) return E_INVALIDARG;
+    updates_.push_back({std::move(start->front()), std::move(change)});
+    if (pagingPace_.IsDue(state_.pagingPace)) ChangeAddresses(*updates_.back().start.fence);
+    if (!gpuIsLate_) Run();
+    return S_OK;
 }
 
 // --- the GPU's progress --------------------------------------------------------------------------------------------
@@ -187,9 +200,32 @@ void Scheduler::Run() {
     }
 }
 
-bool Scheduler::Reach(const FenceValue& wanted) {
+void Scheduler::RunAll() {
+    do {
+        Run();
+    } while (std::ranges::any_of(updates_, [&](const auto& update) { return ChangeAddresses(*update.start.fence); }));
+}
+
+bool Scheduler::ChangeAddresses(const Fence& fence) {
+    const auto next = std::ranges::find(updates_, &fence, [](const auto& update) { return update.start.fence.get(); });
+    if (next == updates_.end() || fence.Value() < next->start.value) return false;
+    const AddressUpdate update = std::move(*next);
+    updates_.erase(next);
+    update.change();
+    Raise(update.start, update.start.value + 1);
+    return true;
+}
+
+bool Scheduler::HasReached(const FenceValue& wanted) {
     while (wanted.fence->Value() < wanted.value) {
-        if (!FinishPaging(wanted) && !Advance()) return false;
+        if (!FinishPaging(wanted) && !ChangeAddresses(*wanted.fence)) return false;
+    }
+    return true;
+}
+
+bool Scheduler::Reach(const FenceValue& wanted) {
+    while (!HasReached(wanted)) {
+        if (!Advance()) return false;
     }
     return true;
 }
@@ -205,19 +241,20 @@ bool Scheduler::Advance(Context& context) {
     return done;
 }
 
+void Scheduler::Raise(const FenceValue& fence, uint64_t value) {
+    const uint64_t before = fence.fence->Value();
+    if (value <= before)
+        ReportFault("fence " + Hex(fence.hFence) + " doesn't rise from " + std::to_string(before) + " to " +
+                    std::to_string(value));
+    fence.fence->Set(value);
+}
+
 bool Scheduler::Do(Context&, const Wait& wait) {
-    return std::ranges::all_of(wait.all, [&](const FenceValue& wanted) {
-        return wanted.fence->Value() >= wanted.value || FinishPaging(wanted);
-    });
+    return std::ranges::all_of(wait.all, [&](const FenceValue& wanted) { return HasReached(wanted); });
 }
 
 bool Scheduler::Do(Context&, const Signal& signal) {
-    for (const auto& [handle, fence, value] : signal.all) {
-        if (value < fence->Value())
-            ReportFault("fence " + Hex(handle) + " goes back from " + std::to_string(fence->Value()) + " to " +
-                        std::to_string(value));
-        fence->Set(value);
-    }
+    for (const FenceValue& point : signal.all) Raise(point, point.value);
     return true;
 }
 
@@ -237,11 +274,6 @@ bool Scheduler::Do(Context& context, const Batch& batch) {
     return true;
 }
 
-bool Scheduler::Do(Context&, const std::function<void()>& update) {
-    update();
-    return true;
-}
-
 std::vector<uint32_t> Scheduler::DwordsAt(uint64_t address, uint32_t length) {
     const auto memory = addresses_.From(address);
     std::vector<uint32_t> dwords(std::min<size_t>(memory.size(), length) / sizeof(uint32_t));
@@ -252,6 +284,7 @@ std::vector<uint32_t> Scheduler::DwordsAt(uint64_t address, uint32_t length) {
 void Scheduler::Remove() {
     removed_ = true;
     for (auto& [handle, context] : contexts_) context.steps.clear();
+    updates_.clear();
     for (auto& [handle, fence] : fences_) fence->Set(kRemoved);
     for (auto& [handle, queue] : pagingQueues_) queue.fence->Set(queue.lastRequest = kRemoved);
 }

@@ -41,8 +41,8 @@ public:
 
     // Starts a paging operation; nothing when the queue is unknown. It has not passed when it ends late.
     std::optional<PagingPoint> StartPaging(D3DKMT_HANDLE pagingQueue);
-    // Changes addresses after all that the context was given before, then signals the fence, if there is one.
-    HRESULT Update(const D3DDDICB_UPDATEGPUVIRTUALADDRESS& arguments, std::function<void()> update);
+    // Changes addresses beside the contexts' batches, but not before the fence has its value; then it gets the next one.
+    HRESULT Update(const D3DDDICB_UPDATEGPUVIRTUALADDRESS& arguments, std::function<void()> change);
     uint64_t LastBatch() const { return lastBatch_; }
     bool IsIdle() const;
     bool HasContext(D3DKMT_HANDLE context) const { return contexts_.contains(context); }
@@ -50,6 +50,7 @@ public:
     // --- for tests -------------------------------------------------------------------------------------------------
 
     void Run();
+    void RunAll();  // also what nobody waits for
     void Remove();
     bool IsRemoved() const { return removed_; }
     Gpu* FirstGpu() { return contexts_.empty() ? nullptr : contexts_.begin()->second.gpu.get(); }
@@ -84,7 +85,11 @@ private:
     };
     struct Context {
         std::unique_ptr<Gpu> gpu;
-        std::deque<std::variant<Wait, Signal, Batch, std::function<void()>>> steps;
+        std::deque<std::variant<Wait, Signal, Batch>> steps;
+    };
+    struct AddressUpdate {
+        FenceValue start;
+        std::function<void()> change;
     };
 
     std::shared_ptr<Fence> NewFence(uint64_t value);
@@ -97,12 +102,15 @@ private:
     // Does whatever is queued until the fence stands there; false when nothing will ever bring it there.
     bool Reach(const FenceValue& wanted);
     bool FinishPaging(const FenceValue& wanted);
+    // Makes the next change that waits for this fence, if it has the value by now.
+    bool ChangeAddresses(const Fence& fence);
+    bool HasReached(const FenceValue& wanted);  // or can without a context's doing
+    void Raise(const FenceValue& fence, uint64_t value);
     bool Advance();
     bool Advance(Context& context);
     bool Do(Context& context, const Wait& wait);
     bool Do(Context& context, const Signal& signal);
     bool Do(Context& context, const Batch& batch);
-    bool Do(Context& context, const std::function<void()>& update);
     std::vector<uint32_t> DwordsAt(uint64_t address, uint32_t length);
 
     const Family family_;
@@ -111,6 +119,7 @@ private:
     std::map<D3DKMT_HANDLE, std::shared_ptr<Fence>> fences_;
     std::map<D3DKMT_HANDLE, PagingQueue> pagingQueues_;
     std::map<D3DKMT_HANDLE, Context> contexts_;
+    std::deque<AddressUpdate> updates_;
     PaceMaker gpuPace_;
     PaceMaker pagingPace_;
     bool gpuIsLate_ = false;

@@ -64,6 +64,12 @@ struct Device::Callbacks {
         if (Device* device = Find(hRTCoreLayer)) device->DestroyWhatWaits();
     }
 
+    // The GPU's contexts are the only thing that drivers ask for here and not of the kernel driver itself.
+    static HRESULT DDI_CALL CreateContextVirtual(RuntimeHandle hRTCoreLayer, D3DDDICB_CREATECONTEXTVIRTUAL* arguments) {
+        Device* device = Find(hRTCoreLayer);
+        return device ? device->kernel.CreateContext(arguments) : E_INVALIDARG;
+    }
+
     // The rest offers what no test needs: nothing happens, and results are 0.
     template <class Function>
     struct Ignore;
@@ -85,6 +91,7 @@ const D3D11DDI_CORELAYER_DEVICECALLBACKS Device::kCallbacks = [] {
 #undef OTHER_CALLBACK
     };
     callbacks.pfnPerformAmortizedProcessingCb = Callbacks::PerformAmortizedProcessing;
+    callbacks.pfnCreateContextVirtualCb = Callbacks::CreateContextVirtual;
     return callbacks;
 }();
 
@@ -205,8 +212,8 @@ void Device::Update(D3D10DDI_HRESOURCE resource, const void* contents, UINT rowP
 std::vector<std::byte> Device::Read(D3D10DDI_HRESOURCE resource, UINT mip, UINT slice) {
     CatchUp();
     const auto memory = kernel.MemoryOf(NameOf(resource.pDrvPrivate));
-    if (memory.allocations.empty()) throw std::invalid_argument("the resource has no memory");
-    return ReadSurface(*memory.allocations.front(), mip, slice);
+    if (!memory) throw std::invalid_argument("the resource has no memory");
+    return ReadSurface(*memory, mip, slice);
 }
 
 std::vector<std::byte> Device::ReadMemory(D3DKMT_HANDLE allocation) {

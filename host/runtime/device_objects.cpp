@@ -41,6 +41,7 @@ Handle Device::CreateObject(Size size, Creator create, Destroyer destroy, std::o
     const bool destroyIt = destroysFailedObjects_;
     lock.unlock();
     if (destroyIt) object->destroy();
+    kernel.NoteDestroyed(object->name);
     return {};
 }
 
@@ -68,6 +69,7 @@ void Device::DestroyObject(void* address) {
         objects_.erase(found);
     }
     object->destroy();
+    kernel.NoteDestroyed(object->name);
 }
 
 void Device::DestroyWhatWaits() {
@@ -88,10 +90,13 @@ const ResourceRecord& Device::Description(D3D10DDI_HRESOURCE resource) {
 
 D3D10DDI_HRESOURCE Device::CreateResourceFrom(ResourceRecord description, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
     const D3D11DDIARG_CREATERESOURCE record = description.Get(contents);
-    return CreateObject<D3D10DDI_HRESOURCE>(
-        [&] { return CalcPrivateResourceSize(&record); },
-        [&](D3D10DDI_HRESOURCE handle, RuntimeHandle hRT) { CreateResource(&record, handle, hRT); },
-        [this](D3D10DDI_HRESOURCE handle) { DestroyResource(handle); }, description);
+    return CreateObject<D3D10DDI_HRESOURCE>([&] { return CalcPrivateResourceSize(&record); },
+                                            [&](D3D10DDI_HRESOURCE handle, RuntimeHandle hRT) {
+                                                const ResourceInCreation inCreation(hRT);
+                                                CreateResource(&record, handle, hRT);
+                                            },
+                                            [this](D3D10DDI_HRESOURCE handle) { DestroyResource(handle); },
+                                            description);
 }
 
 D3D10DDI_HRESOURCE Device::Create(const Buffer& buffer, const void* contents) {
@@ -106,7 +111,7 @@ D3D10DDI_HRESOURCE Device::Create(const Texture& texture, std::span<const D3D10_
 }
 
 D3D10DDI_HRESOURCE Device::Open(Device& owner, D3D10DDI_HRESOURCE resource) {
-    const KernelDevice::SharedMemory memory = owner.kernel.MemoryOf(owner.NameOf(resource.pDrvPrivate));
+    const MemoryManager::SharedMemory memory = owner.kernel.Share(owner.NameOf(resource.pDrvPrivate));
     std::vector<D3DDDI_OPENALLOCATIONINFO> infos;
     for (const auto& storage : memory.allocations)
         infos.push_back({0, storage->privateData.data(), storage->privateData.size()});
@@ -120,7 +125,9 @@ D3D10DDI_HRESOURCE Device::Open(Device& owner, D3D10DDI_HRESOURCE resource) {
                                                 const auto handles = kernel.Open(memory, hRT);
                                                 for (size_t i = 0; i < handles.size(); ++i)
                                                     infos[i].hAllocation = handles[i];
+                                                const uint32_t errorsBefore = errorsOnThisThread_;
                                                 OpenResource(&open, handle, hRT);
+                                                if (errorsOnThisThread_ != errorsBefore) kernel.Close(hRT);
                                             },
                                             [this](D3D10DDI_HRESOURCE handle) { DestroyResource(handle); },
                                             owner.Description(resource));

@@ -58,7 +58,6 @@ static_assert(kPipelineSwitchBytes + 4 * kBarrierBytes +
                          PipeControl, MiStoreQword, MiStoreQword, MiBatchBufferEnd> <=
               kCommandReserve);
 
-// The GPU waits for a fence or signals it, between two batches.
 template <auto callback>
 HRESULT CallForFence(const Device& device, D3DKMT_HANDLE fence, uint64_t value) {
     const D3DDDICB_SYNCHRONIZATIONOBJECTFROMGPU arguments{
@@ -81,11 +80,9 @@ HRESULT SubmitCommands(Device& device) {
     return device.runtime.kernel.pfnSubmitCommandCb(device.runtime.hRTDevice, &submission);
 }
 
-// Without its signal nobody would ever know the batch done, so one failure is not the last word.
+// Without it nobody would ever know the batch done.
 HRESULT SignalBatchFence(const Device& device) {
-    constexpr auto kSignal = &D3DDDI_DEVICECALLBACKS::pfnSignalSynchronizationObjectFromGpuCb;
-    const auto signal = [&] { return CallForFence<kSignal>(device, device.memory.hFence, device.commands.batchFence); };
-    return Succeeded(signal()) || Succeeded(signal()) ? S_OK : D3DDDIERR_DEVICEREMOVED;
+    return Insist([&] { return SignalOnGpu(device, device.memory.hFence, device.commands.batchFence); });
 }
 
 // So that they stay passed, whatever else is on its way.
@@ -118,12 +115,18 @@ void LoseDevice(Device& device) {
 
 }  // namespace
 
+HRESULT SignalOnGpu(const Device& device, D3DKMT_HANDLE hFence, uint64_t value) {
+    return CallForFence<&D3DDDI_DEVICECALLBACKS::pfnSignalSynchronizationObjectFromGpuCb>(device, hFence, value);
+}
+HRESULT WaitOnGpu(const Device& device, D3DKMT_HANDLE hFence, uint64_t value) {
+    return CallForFence<&D3DDDI_DEVICECALLBACKS::pfnWaitForSynchronizationObjectFromGpuCb>(device, hFence, value);
+}
+
 HRESULT WaitForPaging(Device& device) {
     Memory& memory = device.memory;
     const uint64_t wanted = memory.pagingFenceToWait.Take();
     if (wanted <= CompletedPagingFence(memory)) return S_OK;
-    constexpr auto kWait = &D3DDDI_DEVICECALLBACKS::pfnWaitForSynchronizationObjectFromGpuCb;
-    const HRESULT hr = CallForFence<kWait>(device, memory.hPagingFence, wanted);
+    const HRESULT hr = WaitOnGpu(device, memory.hPagingFence, wanted);
     if (Failed(hr)) memory.pagingFenceToWait.RaiseTo(wanted);
     return hr;
 }

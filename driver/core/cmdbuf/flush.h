@@ -24,6 +24,16 @@ HRESULT FlushDevice(Device& device, FlushFlags flags = FlushFlags::UnlessEmpty);
 // While a series lasts, each batch builds on those before it: once one of them is refused, none is submitted.
 void SetSeries(Device& device, bool lasts);
 
+// Between two batches, the GPU signals a fence or waits for it.
+HRESULT SignalOnGpu(const Device& device, D3DKMT_HANDLE hFence, uint64_t value);
+HRESULT WaitOnGpu(const Device& device, D3DKMT_HANDLE hFence, uint64_t value);
+
+// For a request without which the GPU would hang, so that one failure is not the last word.
+template <class Request>
+HRESULT Insist(Request request) {
+    return Succeeded(request()) || Succeeded(request()) ? S_OK : D3DDDIERR_DEVICEREMOVED;
+}
+
 // Makes the GPU wait for the paging that brings the memory of what is submitted next.
 HRESULT WaitForPaging(Device& device);
 

@@ -57,7 +57,7 @@ HRESULT OpenContext(Device& device) {
     ContextData data{.processId = platform::ProcessId(), .compositor = device.traits.isCompositor};
     D3DDDICB_CREATECONTEXTVIRTUAL arguments{.pPrivateDriverData = &data, .PrivateDriverDataSize = sizeof data};
     const RuntimeLink& runtime = device.runtime;
-    const HRESULT hr = runtime.kernel.pfnCreateContextVirtualCb(runtime.hRTDevice, &arguments);
+    const HRESULT hr = runtime.coreLayer.pfnCreateContextVirtualCb(runtime.hRTCoreLayer, &arguments);
     device.hContext = arguments.hContext;
     return hr;
 }

@@ -21,6 +21,12 @@ void RefreshDisplayState(Device& device) {
         device.displaysWithoutFastClear = query.withoutFastClear;
 }
 
+void NoteExchange(Device& device, Resource& resource) {
+    if (!resource.desc.IsShared() || resource.hasChangedPlaces) return;
+    device.resources.changedPlaces.push_back(&resource);
+    resource.hasChangedPlaces = true;
+}
+
 // The objects change places; what belongs to the handles stays with them.
 void ExchangeIdentities(D3D10DDI_HRESOURCE first, D3D10DDI_HRESOURCE second) {
     Resource& one = *ResourceFrom(first);
@@ -71,6 +77,7 @@ HRESULT DDI_CALL RotateResourceIdentities(DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIE
         return resource && resource->identity;
     };
     if (!std::ranges::all_of(handles, mayRotate)) return E_INVALIDARG;
+    for (const D3D10DDI_HRESOURCE handle : handles) NoteExchange(device, *ResourceFrom(handle));
     for (size_t i = 1; i < handles.size(); ++i) ExchangeIdentities(handles[i - 1], handles[i]);
     for (const D3D10DDI_HRESOURCE handle : handles) device.marks.stateDirty |= ResourceFrom(handle)->boundMask;
     return S_OK;

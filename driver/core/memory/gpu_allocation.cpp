@@ -89,9 +89,9 @@ D3DDDI_ALLOCATIONINFO DescribeAllocation(SurfaceLayout& layout) {
     };
 }
 
-inline HRESULT Allocate(Device& device, RuntimeHandle hRTResource, std::span<D3DDDI_ALLOCATIONINFO> infos) {
+inline HRESULT Allocate(Device& device, RuntimeHandle kernelResource, std::span<D3DDDI_ALLOCATIONINFO> infos) {
     D3DDDICB_ALLOCATE arguments{
-        .hResource = hRTResource,
+        .hResource = kernelResource,
         .NumAllocations = static_cast<UINT>(infos.size()),
         .pAllocationInfo = infos.data(),
     };
@@ -129,9 +129,14 @@ HRESULT Adopt(Device& device, RuntimeHandle hRTResource, GpuAllocation& allocati
 HRESULT Allocate(Device& device, std::span<GpuAllocation> allocations, RuntimeHandle hRTResource,
                  std::span<D3DDDI_ALLOCATIONINFO> infos) {
     for (size_t i = 0; i < infos.size(); ++i) infos[i] = DescribeAllocation(*allocations[i].layout);
-    HRESULT hr = Allocate(device, hRTResource, infos);
+    const bool isShared = allocations[0].layout->request.flags.Has(LayoutFlag::CrossProcess);
+    const RuntimeHandle kernelResource = isShared ? hRTResource : nullptr;
+    HRESULT hr = Allocate(device, kernelResource, infos);
     if (Failed(hr)) return hr;
-    for (size_t i = 0; i < infos.size(); ++i) allocations[i].hAllocation = infos[i].hAllocation;
+    for (size_t i = 0; i < infos.size(); ++i) {
+        allocations[i].hAllocation = infos[i].hAllocation;
+        allocations[i].kernelResource = kernelResource;
+    }
     for (size_t i = 0; i < infos.size() && Succeeded(hr); ++i) hr = Adopt(device, hRTResource, allocations[i]);
     return hr;
 }
@@ -196,13 +201,38 @@ void DestroyAllocation(GpuAllocation& allocation) {
     if (!device.memory.releases.Add(allocation, device.commands.batchFence, hasToStay)) FreeMemory(allocation);
 }
 
+namespace {
+
+void GiveBack(Device& device, const D3DDDICB_DEALLOCATE2& arguments) {
+    device.runtime.kernel.pfnDeallocate2Cb(device.runtime.hRTDevice, &arguments);
+}
+
+// All memory of a kernel resource.
+void FreeTogether(Device& device, std::span<GpuAllocation> allocations, RuntimeHandle kernelResource) {
+    LeaveToRuntime(device, allocations);
+    GiveBack(device, {.hResource = kernelResource});
+}
+
+}  // namespace
+
+void LeaveToRuntime(Device& device, std::span<GpuAllocation> allocations) {
+    std::ranges::for_each(allocations, Untrack);
+    LeaveResidents(device, allocations);
+    for (GpuAllocation& allocation : allocations) {
+        allocation.hAllocation = 0;
+        FreeMemory(allocation);
+    }
+}
+
 void FreeMemory(AllocationState& memory) {
     if (!memory.device) return;
     Device& device = *memory.device;
     if (memory.hAllocation) {
         Untrack(memory);
-        const D3DDDICB_DEALLOCATE2 arguments{.NumAllocations = 1, .HandleList = &memory.hAllocation};
-        device.runtime.kernel.pfnDeallocate2Cb(device.runtime.hRTDevice, &arguments);
+        if (memory.kernelResource)
+            GiveBack(device, {.hResource = memory.kernelResource});
+        else
+            GiveBack(device, {.NumAllocations = 1, .HandleList = &memory.hAllocation});
     }
     if (memory.layout) device.adapter.layouts->DestroyLayout(memory.layout);
     std::free(memory.systemMemory);
@@ -214,14 +244,7 @@ void DestroySharedAllocations(Device& device, std::span<GpuAllocation> allocatio
     // The kernel driver keeps it for the batches that it has.
     if (std::ranges::any_of(allocations, [&](const GpuAllocation& one) { return IsInBatch(device, one); }))
         FlushDevice(device);
-    std::ranges::for_each(allocations, Untrack);
-    LeaveResidents(device, allocations);
-    const D3DDDICB_DEALLOCATE2 arguments{.hResource = hRTResource};
-    device.runtime.kernel.pfnDeallocate2Cb(device.runtime.hRTDevice, &arguments);
-    for (GpuAllocation& allocation : allocations) {
-        allocation.hAllocation = 0;
-        FreeMemory(allocation);
-    }
+    FreeTogether(device, allocations, hRTResource);
 }
 
 // --- creation ------------------------------------------------------------------------------------------------------
@@ -242,7 +265,11 @@ HRESULT AllocateForLayouts(Device& device, std::span<GpuAllocation> allocations,
         std::vector<D3DDDI_ALLOCATIONINFO> infos(allocations.size());
         hr = Allocate(device, allocations, hRTResource, infos);
     }
-    if (Failed(hr)) std::ranges::for_each(allocations, FreeMemory);
+    if (Succeeded(hr)) return hr;
+    if (const RuntimeHandle kernelResource = allocations[0].kernelResource)
+        FreeTogether(device, allocations, kernelResource);
+    else
+        std::ranges::for_each(allocations, FreeMemory);
     return hr;
 }
 
@@ -254,6 +281,7 @@ HRESULT OpenSharedAllocations(Device& device, std::span<const D3DDDI_OPENALLOCAT
         GpuAllocation& allocation = allocations[i];
         allocation.device = &device;
         allocation.hAllocation = hAllocation;
+        allocation.kernelResource = hRTResource;
         allocation.layout = device.adapter.layouts->RestoreLayout(data, size);
         hr = allocation.layout ? Adopt(device, hRTResource, allocation) : E_INVALIDARG;
     }

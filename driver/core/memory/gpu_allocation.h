@@ -19,6 +19,7 @@ struct DeferredMemory;
 // What moves when memory changes its owner.
 struct AllocationState {
     D3DKMT_HANDLE hAllocation = 0;            // 0: none, or `tiles`
+    RuntimeHandle kernelResource = nullptr;   // with which it goes, by the runtime's name; null: it goes by its handle
     Device* device = nullptr;                 // set while there is something to give back
     SurfaceLayout* layout = nullptr;          // owned; its bytes are the allocation's private data
     void* systemMemory = nullptr;             // owned; the memory itself when the driver brought it
@@ -65,16 +66,18 @@ inline GpuAddress AddressOf(const GpuAllocation& allocation, uint64_t offset = 0
 // --- creation and release ------------------------------------------------------------------------------------------
 
 // Allocates and maps the memory of a layout, and takes the layout over, also on failure. Null is a layout that could
-// not be made.
+// not be made. Only what others may open belongs to the runtime's resource at the kernel driver.
 HRESULT AllocateForLayout(Device& device, SurfaceLayout* layout, RuntimeHandle hRTResource, GpuAllocation& allocation);
 
 // The same in one call for all slices of a resource: each allocation has its `layout` already, and nothing else.
 HRESULT AllocateForLayouts(Device& device, std::span<GpuAllocation> allocations, RuntimeHandle hRTResource);
 
 // Takes over what the runtime opened for a resource that another device shares: as many allocations as it names.
-// Whoever has them gives them back, also after a failure.
 HRESULT OpenSharedAllocations(Device& device, std::span<const D3DDDI_OPENALLOCATIONINFO> opened,
                               std::span<GpuAllocation> allocations, RuntimeHandle hRTResource);
+
+// Forgets them again, since no resource came of it. The runtime takes back what it opened in vain.
+void LeaveToRuntime(Device& device, std::span<GpuAllocation> allocations);
 
 // Empties the allocation, as the end of its life does. Its memory goes when the GPU has passed its last use. Needs no
 // heap, and never flushes or waits.

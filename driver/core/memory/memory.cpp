@@ -22,10 +22,9 @@ void AskPolicies(SurfaceLayoutClient& layouts, MemoryPolicies& policies) {
     }
 }
 
-HRESULT CreateFence(const RuntimeLink& runtime, Memory& memory) {
-    D3DDDICB_CREATESYNCHRONIZATIONOBJECT2 arguments{.Type = kMonitoredFence};
-    const HRESULT hr = runtime.kernel.pfnCreateSynchronizationObject2Cb(runtime.hRTDevice, &arguments);
-    if (Failed(hr)) return hr;
+HRESULT CreateBatchFence(const RuntimeLink& runtime, Memory& memory) {
+    D3DDDICB_CREATESYNCHRONIZATIONOBJECT2 arguments;
+    if (const HRESULT hr = CreateFence(runtime, arguments); Failed(hr)) return hr;
     memory.hFence = arguments.hSyncObject;
     memory.completedFenceAddress = arguments.FenceValueCPUVirtualAddress;
     return S_OK;
@@ -41,7 +40,17 @@ HRESULT CreatePagingQueue(const RuntimeLink& runtime, Memory& memory) {
     return S_OK;
 }
 
+void DestroyFence(const RuntimeLink& runtime, D3DKMT_HANDLE hFence) {
+    const D3DDDICB_DESTROYSYNCHRONIZATIONOBJECT arguments{hFence};
+    if (hFence) runtime.kernel.pfnDestroySynchronizationObjectCb(runtime.hRTDevice, &arguments);
+}
+
 }  // namespace
+
+HRESULT CreateFence(const RuntimeLink& runtime, D3DDDICB_CREATESYNCHRONIZATIONOBJECT2& fence) {
+    fence = {.Type = kMonitoredFence};
+    return runtime.kernel.pfnCreateSynchronizationObject2Cb(runtime.hRTDevice, &fence);
+}
 
 HRESULT OpenMemory(Device& device) {
     Memory& memory = device.memory;
@@ -51,7 +60,7 @@ HRESULT OpenMemory(Device& device) {
     memory.isAtCpuAddresses = info.GpuUsesCpuAddresses();
     if (memory.isAtCpuAddresses) memory.instructionBase = memory.generalStateBase = 0;
     AskPolicies(*device.adapter.layouts, memory.policies);
-    const HRESULT hr = CreateFence(device.runtime, memory);
+    const HRESULT hr = CreateBatchFence(device.runtime, memory);
     return Failed(hr) ? hr : CreatePagingQueue(device.runtime, memory);
 }
 
@@ -61,10 +70,8 @@ Memory::~Memory() {
         const D3DDDI_DESTROYPAGINGQUEUE arguments{hPagingQueue};
         runtime->kernel.pfnDestroyPagingQueueCb(runtime->hRTDevice, &arguments);
     }
-    if (hFence) {
-        const D3DDDICB_DESTROYSYNCHRONIZATIONOBJECT arguments{hFence};
-        runtime->kernel.pfnDestroySynchronizationObjectCb(runtime->hRTDevice, &arguments);
-    }
+    if (runtime)
+        for (const D3DKMT_HANDLE fence : {hFence, hTileFence}) DestroyFence(*runtime, fence);
 }
 
 void ReleasePassedMemory(Device& device) {
@@ -91,13 +98,13 @@ HRESULT WaitForFence(Device& device, uint64_t fence) {
 }
 
 HRESULT WaitForSubmitted(Device& device, uint64_t fence) {
-    Memory& memory = device.memory;
-    ++memory.cpuWaits;
+    return WaitOnCpu(device, device.memory.hFence, fence);
+}
+
+HRESULT WaitOnCpu(Device& device, D3DKMT_HANDLE hFence, uint64_t value) {
+    ++device.memory.cpuWaits;
     const D3DDDICB_WAITFORSYNCHRONIZATIONOBJECTFROMCPU arguments{
-        .ObjectCount = 1,
-        .ObjectHandleArray = &memory.hFence,
-        .FenceValueArray = &fence,
-    };
+        .ObjectCount = 1, .ObjectHandleArray = &hFence, .FenceValueArray = &value};
     return device.runtime.kernel.pfnWaitForSynchronizationObjectFromCpuCb(device.runtime.hRTDevice, &arguments);
 }
 

@@ -48,6 +48,12 @@ struct Memory {
     const volatile UINT64* completedFenceAddress = &kNoFence;
     std::atomic<uint32_t> cpuWaits = 0;  // creations that lack memory wait on any thread
 
+    // Tiles change beside the batches, so that the GPU signals a fence of their own before and waits for it after. There
+    // is none until the first change.
+    D3DKMT_HANDLE hTileFence = 0;
+    const volatile UINT64* tileFenceAddress = &kNoFence;
+    std::atomic<uint64_t> lastTileFence = 0;
+
     D3DKMT_HANDLE hPagingQueue = 0;
     D3DKMT_HANDLE hPagingFence = 0;
     const volatile UINT64* pagingFenceAddress = &kNoFence;
@@ -70,6 +76,9 @@ struct Memory {
 // Creation's share in this folder: the fence, the paging queue, and what they need.
 HRESULT OpenMemory(Device& device);
 
+// A fence that begins with 0.
+HRESULT CreateFence(const RuntimeLink& runtime, D3DDDICB_CREATESYNCHRONIZATIONOBJECT2& fence);
+
 // For after every submission: gives back the memory that the GPU has passed meanwhile, and makes the offers that
 // waited.
 void ReleasePassedMemory(Device& device);
@@ -84,12 +93,18 @@ HRESULT WaitForFence(Device& device, uint64_t fence);
 // The same for a batch that is on its way. Any thread may.
 HRESULT WaitForSubmitted(Device& device, uint64_t fence);
 
+// The same for any value that is sure to come.
+HRESULT WaitOnCpu(Device& device, D3DKMT_HANDLE hFence, uint64_t value);
+
 // The values in place, one read each although this is 32-bit code.
+inline uint64_t ValueOf(const volatile UINT64* fenceAddress) {
+    return __atomic_load_n(fenceAddress, __ATOMIC_ACQUIRE);
+}
 inline uint64_t CompletedFence(const Memory& memory) {
-    return __atomic_load_n(memory.completedFenceAddress, __ATOMIC_ACQUIRE);
+    return ValueOf(memory.completedFenceAddress);
 }
 inline uint64_t CompletedPagingFence(const Memory& memory) {
-    return __atomic_load_n(memory.pagingFenceAddress, __ATOMIC_ACQUIRE);
+    return ValueOf(memory.pagingFenceAddress);
 }
 
 }  // namespace CORE

@@ -14,12 +14,10 @@ HRESULT OpenQueries(Device& device) {
     device.queries.deviceInformation = {words[0], words[1], info.Get(adapter_info::kProductFamily),
                                         words[2], words[3], words[4]};
 
-    D3DDDICB_CREATESYNCHRONIZATIONOBJECT2 arguments{.Type = kMonitoredFence};
-    const RuntimeLink& runtime = device.runtime;
-    const HRESULT hr = runtime.kernel.pfnCreateSynchronizationObject2Cb(runtime.hRTDevice, &arguments);
-    if (Failed(hr)) return hr;
-    device.queries.hFence = arguments.hSyncObject;
-    device.queries.fenceAddress = arguments.FenceValueGPUVirtualAddress;
+    D3DDDICB_CREATESYNCHRONIZATIONOBJECT2 fence;
+    if (const HRESULT hr = CreateFence(device.runtime, fence); Failed(hr)) return hr;
+    device.queries.hFence = fence.hSyncObject;
+    device.queries.fenceAddress = fence.FenceValueGPUVirtualAddress;
     return S_OK;
 }
 

@@ -52,14 +52,7 @@ void WaitForEnd(Device& device, QueryObject& query) {
         WaitForFence(device, query.lastUse);
         return;
     }
-    ++device.memory.cpuWaits;
-    const UINT64 ticket = query.ticket;
-    const D3DDDICB_WAITFORSYNCHRONIZATIONOBJECTFROMCPU arguments{
-        .ObjectCount = 1,
-        .ObjectHandleArray = &device.queries.hFence,
-        .FenceValueArray = &ticket,
-    };
-    device.runtime.kernel.pfnWaitForSynchronizationObjectFromCpuCb(device.runtime.hRTDevice, &arguments);
+    WaitOnCpu(device, device.queries.hFence, query.ticket);
 }
 
 // A tool that measures wants to see the application as it is.

@@ -60,10 +60,19 @@ Resource::Resource(const ResourceDesc& description)
 }
 
 Resource::~Resource() {
+    const std::span allocations = Allocations();
+    Device* const device = allocations.empty() ? nullptr : allocations.front().device;
+    if (!device) return;
+    if (hasChangedPlaces) std::erase(device->resources.changedPlaces, this);
+
     const bool isSeenByOthers = desc.IsShared() && hRTResource;  // they open it through the runtime
-    if (!isSeenByOthers || tilePool) return;                     // a pool's memory stays until nothing is mapped to it
-    Device* const device = Allocations().front().device;
-    if (device) DestroySharedAllocations(*device, Allocations(), hRTResource);
+    if (!isSeenByOthers) return;
+    // A pool's memory stays until nothing is mapped to it, but the runtime forgets its name now.
+    if (tilePool && tilePool.use_count() > 1) {
+        for (GpuAllocation& chunk : allocations) chunk.kernelResource = nullptr;
+        return;
+    }
+    DestroySharedAllocations(*device, allocations, hRTResource);
     if (waitingCopy) waitingCopy->Forget();  // a refused batch may have had it
 }
 

@@ -196,6 +196,8 @@ struct alignas(16) Resource : DeviceObject, Pooled<Resource> {
     std::unique_ptr<Resource*> identity;  // behind the handle, of targets; nobody rotates others
     RuntimeHandle hRTResource = nullptr;
 
+    bool hasChangedPlaces = false;  // as a buffer of a swap chain that others see
+
     ResourceDesc desc;
     uint32_t currentOffset = 0;  // of the slot that the GPU reads, in the buffer's memory
     DiscardRing ring;

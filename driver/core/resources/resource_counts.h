@@ -6,15 +6,20 @@
 
 #include <atomic>
 #include <cstdint>
+#include <vector>
 
 namespace CORE {
+
+struct Resource;
 
 struct ResourceCounts {
     std::atomic<uint64_t> created = 0;           // in the device's life, also those whose creation failed later
     std::atomic<uint32_t> restrictedShared = 0;  // there now: shared, with restricted contents
     std::atomic<bool> hadSampledDepth = false;
     std::atomic<bool> hadCompressed = false;
-    RingPlace shownToOthers;  // SharedBlocks, for the thread that draws
+    // For the thread that draws:
+    RingPlace shownToOthers;               // SharedBlocks
+    std::vector<Resource*> changedPlaces;  // those that `hasChangedPlaces`
 };
 
 // Is counted while it lives.

@@ -28,12 +28,20 @@ void LeaveKeptContents(AnyClear& clear) {
     if (std::holds_alternative<KeptContents>(clear)) clear = {};
 }
 
+// Its name may take the memory of any buffer along with which it changed places, so the GPU has to have all that was
+// done to them.
+void SubmitSwapChains(Device& device) {
+    for (Resource* const buffer : device.resources.changedPlaces) SettleMemory(device, *buffer);
+    FlushDevice(device);
+}
+
 // What waits for its turn finds the resource through its handle, and others go on with what they share. The resource
 // goes whatever fails here.
 void DoWhatIsOwed(Device& device, Resource& resource) try {
     LeaveWaitingCopy(device, resource);
     if (Resource* const texture = KeptFor(resource); texture && !device.removed) CarryOutClear(device, *texture);
     if (resource.desc.IsShared() && !device.removed) SettleMemory(device, resource);
+    if (resource.hasChangedPlaces && !device.removed) SubmitSwapChains(device);
 } catch (...) {
     ReportError(device, ResultOfException(), ErrorSite::Memory);
 }

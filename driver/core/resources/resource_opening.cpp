@@ -107,48 +107,48 @@ bool ArePossible(std::span<const D3DDDI_OPENALLOCATIONINFO> opened) {
            });
 }
 
-// What the runtime has opened goes back to it, unless a resource gets it.
+// What the runtime has opened stays its own until there is a resource.
 struct OpenedMemory {
     Device& device;
-    RuntimeHandle hRTResource;
-    std::unique_ptr<GpuAllocation[]> allocations{};
-    size_t count = 0;
-    bool isTaken = false;
+    std::unique_ptr<GpuAllocation[]> allocations;
+    size_t count;
+    std::unique_ptr<Resource> resource{};  // has them, once it is there
 
     ~OpenedMemory() {
-        if (!isTaken) DestroySharedAllocations(device, {allocations.get(), count}, hRTResource);
+        if (resource) LeaveToRuntime(device, resource->Allocations());
+        if (allocations) LeaveToRuntime(device, {allocations.get(), count});
     }
 };
 
+HRESULT Complete(Device& device, Resource& resource) {
+    if (const HRESULT hr = AllocateUnshared(device, resource); Failed(hr)) return hr;
+    AdoptAuxiliary(resource);
+    NoteKind(device, resource);
+    BuildResourceSurfaceState(device, resource);
+    return resource.desc.IsTilePool() ? MakeTilePool(device, resource) : S_OK;
+}
+
 HRESULT Open(Device& device, const D3D10DDIARG_OPENRESOURCE& arguments, D3D10DDI_HRESOURCE hResource,
              RuntimeHandle hRTResource) {
-    OpenedMemory memory{device, hRTResource};
     const uint32_t count = arguments.NumAllocations;
     if (!arguments.pOpenAllocationInfo || count == 0 || count > kMaxSlices) return E_INVALIDARG;
     const std::span opened(arguments.pOpenAllocationInfo, count);
     if (!ArePossible(opened)) return E_INVALIDARG;
 
     // The layouts say what the resource is, so they come before it.
-    memory.allocations = std::make_unique<GpuAllocation[]>(count);
-    memory.count = count;
+    OpenedMemory memory{device, std::make_unique<GpuAllocation[]>(count), count};
     const std::span allocations(memory.allocations.get(), count);
     if (const HRESULT hr = OpenSharedAllocations(device, opened, allocations, hRTResource); Failed(hr)) return hr;
 
-    auto resource = std::make_unique<Resource>(DescriptionOf(allocations[0].layout->request, count));
-    resource->hRTResource = hRTResource;
-    memory.isTaken = true;
+    memory.resource = std::make_unique<Resource>(DescriptionOf(allocations[0].layout->request, count));
+    Resource& resource = *memory.resource;
+    resource.hRTResource = hRTResource;
     if (count > 1)
-        resource->slices = std::move(memory.allocations);
+        resource.slices = std::move(memory.allocations);
     else
-        resource->main = std::move(allocations[0]);
-    if (const HRESULT hr = AllocateUnshared(device, *resource); Failed(hr)) return hr;
-    AdoptAuxiliary(*resource);
-    NoteKind(device, *resource);
-    BuildResourceSurfaceState(device, *resource);
-    if (resource->desc.IsTilePool()) {
-        if (const HRESULT hr = MakeTilePool(device, *resource); Failed(hr)) return hr;
-    }
-    PutObject(hResource.pDrvPrivate, resource.release());
+        resource.main = std::move(allocations[0]);
+    if (const HRESULT hr = Complete(device, resource); Failed(hr)) return hr;
+    PutObject(hResource.pDrvPrivate, memory.resource.release());
     return S_OK;
 }
 

@@ -36,7 +36,7 @@ protected:
         pagingFence = queue.hSyncObject;
         ContextData data;
         D3DDDICB_CREATECONTEXTVIRTUAL created{.pPrivateDriverData = &data, .PrivateDriverDataSize = sizeof data};
-        ASSERT_EQ(callbacks.pfnCreateContextVirtualCb(device->Handle(), &created), S_OK);
+        ASSERT_EQ(device->CreateContext(&created), S_OK);
         context = created.hContext;
         D3DDDICB_CREATESYNCHRONIZATIONOBJECT2 monitored{.Type = kMonitoredFence};
         ASSERT_EQ(callbacks.pfnCreateSynchronizationObject2Cb(device->Handle(), &monitored), S_OK);
@@ -183,13 +183,13 @@ TEST_F(KernelDevice, LeavesFreedMemoryToTheBatchesBefore) {
     Deallocate(second);
 }
 
-TEST_F(KernelDevice, MapsTilesInTheOrderOfTheBatches) {
+// Only a fence brings them into an order with the batches.
+TEST_F(KernelDevice, MapsTilesBesideTheBatches) {
     constexpr uint32_t kTile = 0x10000, kWords = kTile / sizeof(uint32_t);
     kernel.SetPagingPace(host::Pace::AtOnce);
     kernel.SetGpuPace(host::Pace::Late);
     const Buffer pool = Allocate(nullptr, 2 * kTile, MemoryUsage::TilePool);
-    D3DDDI_RESERVEGPUVIRTUALADDRESS range{
-        .hPagingQueue = pagingQueue, .MinimumAddress = kLowest, .MaximumAddress = kHighest, .Size = 2 * kTile};
+    D3DDDI_RESERVEGPUVIRTUALADDRESS range{.MinimumAddress = kLowest, .MaximumAddress = kHighest, .Size = 2 * kTile};
     ASSERT_EQ(callbacks.pfnReserveGpuVirtualAddressCb(device->Handle(), &range), S_OK);
     MakeResident(pool);
 
@@ -199,21 +199,30 @@ TEST_F(KernelDevice, MapsTilesInTheOrderOfTheBatches) {
         MakeResident(batches.back());
         EXPECT_EQ(SubmitStore(batches.back(), range.VirtualAddress, value), S_OK);
     };
-    const auto map = [&](uint32_t tile) {
+    UINT64 value = 0;
+    const auto map = [&](uint32_t tile, bool isWaitedFor) {
         D3DDDI_UPDATEGPUVIRTUALADDRESS_OPERATION operation{.BaseAddress = range.VirtualAddress, .SizeInBytes = kTile};
         operation.Map = {pool.handle, tile * uint64_t{kTile}, kTile, 0, 0};
-        const D3DDDICB_UPDATEGPUVIRTUALADDRESS update{
-            .hContext = context, .NumOperations = 1, .Operations = &operation};
+        Signal(++value);
+        const D3DDDICB_UPDATEGPUVIRTUALADDRESS update{.hContext = context,
+                                                      .hFenceObject = fence,
+                                                      .NumOperations = 1,
+                                                      .Operations = &operation,
+                                                      .FenceValue = value++};
         EXPECT_EQ(callbacks.pfnUpdateGpuVirtualAddressCb(device->Handle(), &update), S_OK);
+        const auto change = Point(fence, value);
+        if (isWaitedFor) callbacks.pfnWaitForSynchronizationObjectFromGpuCb(device->Handle(), &change);
     };
     store(1);  // nowhere
-    map(1);
+    map(1, true);
     store(2);
-    map(0);
+    map(0, true);
     store(3);
+    map(1, false);
+    store(4);  // to where the last one went
     EXPECT_EQ(pool.words[0], 0u);
     device->RunGpu();
-    EXPECT_EQ(pool.words[0], 3u);
+    EXPECT_EQ(pool.words[0], 4u);
     EXPECT_EQ(pool.words[kWords], 2u);
 
     const D3DDDICB_FREEGPUVIRTUALADDRESS free{range.VirtualAddress, range.Size};

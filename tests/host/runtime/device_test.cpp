@@ -50,9 +50,9 @@ void DDI_CALL CreateQuery(D3D10DDI_HDEVICE, const D3D10DDIARG_CREATEQUERY*, D3D1
     if (Failed(creationError)) device.p11UMCallbacks->pfnSetErrorCb(device.hRTCoreLayer, creationError);
 }
 
-// Resources are buffers, and their private memory holds nothing but the allocation.
-D3DKMT_HANDLE& AllocationOf(D3D10DDI_HRESOURCE resource) {
-    return *static_cast<D3DKMT_HANDLE*>(resource.pDrvPrivate);
+// Resources are buffers, and their private memory holds nothing but the name that they are given back by.
+RuntimeHandle& NameOf(D3D10DDI_HRESOURCE resource) {
+    return *static_cast<RuntimeHandle*>(resource.pDrvPrivate);
 }
 
 constexpr uint32_t kResourceData = 0x5A5A;  // what the driver keeps with every resource
@@ -70,18 +70,18 @@ void DDI_CALL CreateResource(D3D10DDI_HDEVICE, const D3D11DDIARG_CREATERESOURCE*
     D3DDDICB_LOCK2 lock{.hAllocation = info.hAllocation};
     device.pKTCallbacks->pfnLock2Cb(device.hRTDevice, &lock);
     std::memcpy(lock.pData, resource->pInitialDataUP->pSysMem, size);
-    AllocationOf(handle) = info.hAllocation;
+    NameOf(handle) = hRTResource;
 }
 
 uint32_t openedData;
 void DDI_CALL OpenResource(D3D10DDI_HDEVICE, const D3D10DDIARG_OPENRESOURCE* open, D3D10DDI_HRESOURCE handle,
-                           RuntimeHandle) {
+                           RuntimeHandle hRTResource) {
     std::memcpy(&openedData, open->pPrivateDriverData, sizeof openedData);
-    AllocationOf(handle) = open->pOpenAllocationInfo->hAllocation;
+    NameOf(handle) = hRTResource;
 }
 
 void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE handle) {
-    const D3DDDICB_DEALLOCATE2 deallocate{.NumAllocations = 1, .HandleList = &AllocationOf(handle)};
+    const D3DDDICB_DEALLOCATE2 deallocate{.hResource = NameOf(handle)};
     FakeDriver::device.pKTCallbacks->pfnDeallocate2Cb(runtimeDevices[hDevice.pDrvPrivate], &deallocate);
 }
 
@@ -96,9 +96,9 @@ void FillFunctions(D3D11DDI_DEVICEFUNCS& table) {
                                         DDI_CALL { return kQuerySize; };
     table.pfnCreateQuery = CreateQuery;
     table.pfnCalcPrivateResourceSize = [](D3D10DDI_HDEVICE, const D3D11DDIARG_CREATERESOURCE*)
-                                           DDI_CALL -> SIZE_T { return sizeof(D3DKMT_HANDLE); };
+                                           DDI_CALL -> SIZE_T { return sizeof(RuntimeHandle); };
     table.pfnCalcPrivateOpenedResourceSize = [](D3D10DDI_HDEVICE, const D3D10DDIARG_OPENRESOURCE*)
-                                                 DDI_CALL -> SIZE_T { return sizeof(D3DKMT_HANDLE); };
+                                                 DDI_CALL -> SIZE_T { return sizeof(RuntimeHandle); };
     table.pfnCreateResource = CreateResource;
     table.pfnOpenResource = OpenResource;
     table.pfnDestroyResource = DestroyResource;

@@ -71,8 +71,10 @@ HRESULT AllocateTilePool(Device& device, SurfaceLayout* layout, Resource& resour
 }
 
 HRESULT MakeTilePool(Device& device, Resource& resource) {
-    resource.tilePool = std::make_shared<TilePool>();
-    resource.tilePool->chunks.push_back(std::move(resource.main));
+    auto pool = std::make_shared<TilePool>();
+    pool->chunks.reserve(1);
+    pool->chunks.push_back(std::move(resource.main));
+    resource.tilePool = std::move(pool);
     resource.main.device = &device;
     resource.main.layout = device.adapter.layouts->CloneLayout(*resource.tilePool->chunks[0].layout);
     return resource.main.layout ? S_OK : E_OUTOFMEMORY;

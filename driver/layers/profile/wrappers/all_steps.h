@@ -46,7 +46,8 @@ constexpr bool kIsOnlyTold = Entry(entry).IsAmong(
     {&Slots::pfnFlush, &Slots::pfnResourceIsStagingBusy, &Slots::pfnDestroyElementLayout, &Slots::pfnDestroyBlendState,
      &Slots::pfnDestroyDepthStencilState, &Slots::pfnRecycleCreateCommandList, &Slots::pfnRecycleCreateDeferredContext,
      &Slots::pfnSlot164, &Slots::pfnSetHardwareProtectionState, &Slots::pfnAcquireResource, &Slots::pfnReleaseResource,
-     &Slots::pfnDestroyShaderCacheSession, &CallbackSlots::pfnCallback40Cb, &CallbackSlots::pfnCallback41Cb});
+     &Slots::pfnDestroyShaderCacheSession, &CallbackSlots::pfnCreateContextCb,
+     &CallbackSlots::pfnCreateContextVirtualCb});
 
 // What layers are made of has the last two, and tells the layer.
 template <auto entry>

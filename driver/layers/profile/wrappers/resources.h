@@ -43,20 +43,9 @@ struct MakesBlock : ForAll {
         *static_cast<void**>(hResource.pDrvPrivate) = PlaceOfBlock(device, hResource) = nullptr;
         OwnedBlock block(MakeBlock(RoomForLibrary(device, description)),
                          {.hasLibraryPart = FromLibrary::IsWanted(device.profile)});
-        if (!block) return Refuse(device, description, hRTResource);
+        if (!block) return device.runtime.coreLayer.pfnSetErrorCb(device.hRTCoreLayer, E_OUTOFMEMORY);
         next(description, hResource, hRTResource);
         if (IsMade(hResource)) PlaceOfBlock(device, hResource) = block.release();
-    }
-
-private:
-    static void Refuse(const ProfileDevice& device, const D3D11DDIARG_CREATERESOURCE*, RuntimeHandle) {
-        device.runtime.coreLayer.pfnSetErrorCb(device.hRTCoreLayer, E_OUTOFMEMORY);
-    }
-    // The runtime has opened its memory already, and leaves that to the driver.
-    static void Refuse(const ProfileDevice& device, const D3D10DDIARG_OPENRESOURCE*, RuntimeHandle hRTResource) {
-        const D3DDDICB_DEALLOCATE2 memory{.hResource = hRTResource};
-        device.runtime.kernel.pfnDeallocate2Cb(device.creation.hRTDevice, &memory);
-        device.runtime.coreLayer.pfnSetErrorCb(device.hRTCoreLayer, E_OUTOFMEMORY);
     }
 };
 
