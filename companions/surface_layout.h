@@ -60,7 +60,7 @@ enum class MemoryUsage : uint32_t {
     UnorderedAccess = 77,
     SampledTarget = 78,  // render target and shader resource
     SampledTargetAlternate = 79,
-    RestrictedShared = 240,
+    CrossAdapter = 240,
 };
 
 // The library's own format codes; they are no surface formats of the GPU. The library keeps them for whoever opens the
@@ -348,9 +348,10 @@ public:
     // The kind of address space of this usage, 0 to 5: an index into the table of global-address flags.
     virtual uint8_t AddressSpaceKind(MemoryUsage usage) = 0;
     // Adapter capabilities that only the library knows (answers of pfnGetCaps).
-    virtual uint32_t DisplayCaps() = 0;
+    virtual uint32_t GpuAddressBits() = 0;
     virtual uint32_t VideoCaps(uint32_t dxgiFormat) = 0;  // bits of the answer to pfnCheckFormatSupport
-    virtual void DescribeOverlays(uint32_t descriptorTable, std::byte* data, uint32_t size) = 0;
+    // Where the bytes of a tile lie, for whoever reads a surface in place.
+    virtual void DescribeSwizzlePatterns(uint32_t descriptorTable, std::byte* data, uint32_t size) = 0;
 
     // Null when memory is short.
     virtual LayoutDevice* AttachDevice(void* device, const LayoutCommandCallbacks& callbacks) = 0;

@@ -44,7 +44,7 @@ enum D3D10_DDI_RESOURCE_MISC_FLAG : uint32_t {
     D3D11_DDI_RESOURCE_MISC_BUFFER_STRUCTURED = 0x40,
     D3D11_1DDI_RESOURCE_MISC_RESTRICTED_CONTENT = 0x800,
     D3D11_1DDI_RESOURCE_MISC_RESTRICT_SHARED = 0x1000,
-    kResourceMisc2000 = 0x2000,
+    kResourceMiscCrossAdapter = 0x2000,  // another GPU reads and writes it as it lies
     D3DWDDM1_3DDI_RESOURCE_MISC_TILED = 0x4000,
     D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL = 0x8000,
     kResourceMiscProtected = 0x10000,
@@ -60,6 +60,8 @@ enum D3D10_DDI_MAP : uint32_t {
     D3D10_DDI_MAP_WRITE_NOOVERWRITE = 5,
 };
 
+inline constexpr UINT kCrossAdapterPitchStep = 128;  // bytes
+
 inline constexpr UINT D3D10_DDI_MAP_FLAG_DONOTWAIT = 0x100000;
 inline constexpr UINT kMapFlagFailInsteadOfFlushing = 0x1;
 inline constexpr UINT D3D11_1DDI_COPY_NO_OVERWRITE = 1;
@@ -67,6 +69,7 @@ inline constexpr UINT D3D11_1DDI_COPY_DISCARD = 2;
 inline constexpr UINT kKeepHiddenCounter = 0xFFFFFFFF;    // an initial count that leaves a view's counter as it is
 inline constexpr UINT kAppendToStream = 0xFFFFFFFF;       // a start offset that goes on where stream output stopped
 inline constexpr UINT kWholeConstantBuffer = 0xFFFFFFFF;  // a number of constants
+inline constexpr UINT kAllInView = 0xFFFFFFFF;            // a number of mips or slices: all from the first one on
 
 enum D3D11DDI_HANDLETYPE : uint32_t {
     D3D10DDI_HT_RESOURCE = 0,
@@ -120,6 +123,7 @@ static_assert(sizeof(DXGI_DDI_MODE_DESC) == 32);
 
 inline constexpr UINT DXGI_DDI_PRIMARY_NONPREROTATED = 0x2;
 inline constexpr UINT DXGI_DDI_PRIMARY_INDIRECT = 0x8;
+inline constexpr UINT DXGI_DDI_PRIMARY_DRIVER_FLAG_NO_SCANOUT = 0x1;
 
 struct DXGI_DDI_PRIMARY_DESC {
     UINT Flags;

@@ -120,19 +120,19 @@ HRESULT Caps137(const Question& question) {
     return S_OK;
 }
 
-HRESULT Display(const Question& question) {
-    question.answer[0] = question.adapter.layouts->DisplayCaps();
+HRESULT GpuAddressBits(const Question& question) {
+    question.answer[0] = question.adapter.layouts->GpuAddressBits();
     return S_OK;
 }
 
 // The last word says that the rest holds.
-HRESULT Overlays(const Question& question) {
+HRESULT SwizzlePatterns(const Question& question) {
     constexpr uint32_t kDescriptorTables = 2;
     if (!question.info) return E_INVALIDARG;
     std::ranges::fill(question.answer, 0);
     const std::span<std::byte> bytes = std::as_writable_bytes(question.answer);
     if (*question.info < kDescriptorTables)
-        question.adapter.layouts->DescribeOverlays(*question.info, bytes.data(), bytes.size());
+        question.adapter.layouts->DescribeSwizzlePatterns(*question.info, bytes.data(), bytes.size());
     question.answer.back() = 1;
     return S_OK;
 }
@@ -170,12 +170,12 @@ constexpr CapsRow kCaps[] = {
     {143, 8, Constant<3, 0>},
     {145, 8, Constant<1, 1>},
     {149, 12, Constant<kTextureLayouts, kTextureLayouts, 0>, TextureLayout},
-    {150, 104, Overlays},
+    {150, 104, SwizzlePatterns},
     {152, 4, Constant<1>},
-    {153, 4, Display},
+    {153, 4, GpuAddressBits},
     {155, 4, Refused},
     {156, 16, Constant<kTextureLayouts, kTextureLayouts, 0, 0>, TextureLayout},
-    {157, 232, Overlays},
+    {157, 232, SwizzlePatterns},
 };
 
 }  // namespace

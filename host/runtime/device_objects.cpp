@@ -1,5 +1,6 @@
 // Creation and destruction of a device's objects.
 #include "host/runtime/device.h"
+#include "host/runtime/surface_reader.h"
 
 #include <algorithm>
 #include <atomic>
@@ -90,13 +91,19 @@ const ResourceRecord& Device::Description(D3D10DDI_HRESOURCE resource) {
 
 D3D10DDI_HRESOURCE Device::CreateResourceFrom(ResourceRecord description, const D3D10_DDIARG_SUBRESOURCE_UP* contents) {
     const D3D11DDIARG_CREATERESOURCE record = description.Get(contents);
-    return CreateObject<D3D10DDI_HRESOURCE>([&] { return CalcPrivateResourceSize(&record); },
-                                            [&](D3D10DDI_HRESOURCE handle, RuntimeHandle hRT) {
-                                                const ResourceInCreation inCreation(hRT);
-                                                CreateResource(&record, handle, hRT);
-                                            },
-                                            [this](D3D10DDI_HRESOURCE handle) { DestroyResource(handle); },
-                                            description);
+    const auto resource =
+        CreateObject<D3D10DDI_HRESOURCE>([&] { return CalcPrivateResourceSize(&record); },
+                                         [&](D3D10DDI_HRESOURCE handle, RuntimeHandle hRT) {
+                                             const ResourceInCreation inCreation(hRT);
+                                             CreateResource(&record, handle, hRT);
+                                         },
+                                         [this](D3D10DDI_HRESOURCE handle) { DestroyResource(handle); }, description);
+    if (resource.pDrvPrivate && record.MiscFlags & kResourceMiscCrossAdapter) {
+        const auto memory = kernel.MemoryOf(NameOf(resource.pDrvPrivate)).allocations;
+        if (memory.size() != 1 || !IsForEveryGpu(*memory.front()))
+            ReportFault("the memory of a cross-adapter resource isn't what another GPU can read");
+    }
+    return resource;
 }
 
 D3D10DDI_HRESOURCE Device::Create(const Buffer& buffer, const void* contents) {

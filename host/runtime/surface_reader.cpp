@@ -1,6 +1,7 @@
 #include "host/runtime/surface_reader.h"
 
 #include "companions/surface_layout.h"
+#include "ddi/resource_records.h"
 #include "platform/module.h"
 
 #include <cstring>
@@ -29,13 +30,27 @@ private:
     SurfaceLayoutClient* client_ = nullptr;
 };
 
-}  // namespace
-
-std::vector<std::byte> ReadSurface(const Storage& storage, uint32_t mip, uint32_t slice) {
+SurfaceLayout LayoutOf(const Storage& storage) {
     SurfaceLayout layout;
     std::memcpy(&layout, storage.privateData.data(), sizeof layout);
+    return layout;
+}
+
+}  // namespace
+
+bool IsForEveryGpu(const Storage& storage) {
+    const SurfaceLayout layout = LayoutOf(storage);
+    const bool hasRows = layout.request.type != LayoutType::Buffer;
+    return layout.IsLinear() && (!hasRows || layout.rowPitch % kCrossAdapterPitchStep == 0) &&
+           !layout.request.flags.Has(LayoutFlag::LocalMemory);
+}
+
+std::vector<std::byte> ReadSurface(const Storage& storage, uint32_t mip, uint32_t slice) {
+    const SurfaceLayout layout = LayoutOf(storage);
     const LayoutLibrary library;
-    const SubresourcePlace place = library->PlaceSubresource(layout, mip, slice);
+    SurfaceLayout contents = layout;  // without what fills the rows up
+    contents.request.width -= layout.request.extraWidth;
+    const SubresourcePlace place = library->PlaceSubresource(contents, mip, slice);
     std::vector<std::byte> bytes(size_t{place.rowBytes} * place.rows);
     const LayoutRectangle all{.mip = mip, .slice = slice, .rowBytes = place.rowBytes, .rows = place.rows};
     if (!library->ReadRows(layout, storage.bytes.data(), all, bytes.data(), place.rowBytes))

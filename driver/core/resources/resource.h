@@ -44,7 +44,8 @@ struct ResourceDesc {
     bool IsBuffer() const { return dimension == D3D10DDIRESOURCE_BUFFER || dimension == D3D11DDIRESOURCE_BUFFEREX; }
     bool IsVolume() const { return dimension == D3D10DDIRESOURCE_TEXTURE3D; }
     bool IsDepthStencil() const { return Binds(D3D10_DDI_BIND_DEPTH_STENCIL); }
-    bool IsShared() const { return Has(D3D10_DDI_RESOURCE_MISC_SHARED); }
+    bool IsShared() const { return Has(D3D10_DDI_RESOURCE_MISC_SHARED | kResourceMiscCrossAdapter); }
+    bool IsCrossAdapter() const { return Has(kResourceMiscCrossAdapter); }
     bool IsTiled() const { return Has(D3DWDDM1_3DDI_RESOURCE_MISC_TILED); }
     bool IsTilePool() const { return Has(D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL); }
     // Only the GPU can reach the memory of these.

@@ -83,6 +83,11 @@ bool AreTilesPossible(const ResourceDesc& desc) {
                                !desc.Binds(D3D10_DDI_BIND_CONSTANT_BUFFER));
 }
 
+// Another GPU knows only texels that lie in plain rows.
+bool ArePlainRowsPossible(const ResourceDesc& desc) {
+    return !desc.IsCrossAdapter() || (!desc.IsDepthStencil() && !desc.IsTiled() && desc.sampleCount == 1);
+}
+
 // Boxes have signs, and must reach all bytes that can be copied.
 bool IsTooLarge(const ResourceDesc& desc) {
     return desc.ByteSize() > INT32_MAX && desc.IsBuffer() && !desc.IsTilePool();
@@ -99,11 +104,13 @@ HRESULT Check(const D3D11DDIARG_CREATERESOURCE& arguments, const ResourceDesc& d
     if (LacksContents(arguments)) return kErrNullArgument;
     if (IsTooLarge(desc)) return E_OUTOFMEMORY;
     if (!AreTilesPossible(desc)) return E_INVALIDARG;
+    if (!ArePlainRowsPossible(desc)) return DXGI_DDI_ERR_UNSUPPORTED;
 
-    // The display turns no picture unless it comes turned.
-    const DXGI_DDI_PRIMARY_DESC* primary = arguments.pPrimaryDesc;
+    // The display turns no picture unless it comes turned. DXGI then puts a surface of its own between, if it hears why.
+    DXGI_DDI_PRIMARY_DESC* const primary = arguments.pPrimaryDesc;
     const bool isRotated = primary && !(primary->Flags & DXGI_DDI_PRIMARY_NONPREROTATED) &&
                            primary->ModeDesc.Rotation >= DXGI_DDI_MODE_ROTATION_ROTATE90;
+    if (isRotated) primary->DriverFlags |= DXGI_DDI_PRIMARY_DRIVER_FLAG_NO_SCANOUT;
     return isRotated ? DXGI_DDI_ERR_UNSUPPORTED : S_OK;
 }
 

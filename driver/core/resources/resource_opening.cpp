@@ -40,7 +40,7 @@ uint32_t BindFlagsOf(const LayoutFlags& flags) {
 uint32_t MiscFlagsOf(const LayoutRequest& request) {
     uint32_t misc = D3D10_DDI_RESOURCE_MISC_SHARED;
     if (request.protection) misc |= kResourceMiscProtected;
-    if (request.usage == MemoryUsage::RestrictedShared) misc |= kResourceMisc2000;
+    if (request.usage == MemoryUsage::CrossAdapter) misc |= kResourceMiscCrossAdapter;
     if (request.usage == MemoryUsage::TilePool) misc |= D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL;
     for (const SharingFlag& flag : kSharingFlags) misc |= request.sharing & flag.sharing ? flag.misc : 0;
     return misc;

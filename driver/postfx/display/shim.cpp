@@ -97,7 +97,7 @@ private:
 };
 
 bool ShimEffect::Make(const D3D11DDIARG_CREATERESOURCE& creation, D3D10DDI_HRESOURCE surface, ShimmedSurface& shimmed) {
-    if (creation.MiscFlags & kResourceMisc2000) return false;
+    if (creation.MiscFlags & kResourceMiscCrossAdapter) return false;
     MakeResult(creation, surface, creation.Format, D3D10_DDI_BIND_SHADER_RESOURCE | D3D11_DDI_BIND_UNORDERED_ACCESS,
                shimmed);
     const D3D10DDIRESOURCE_TYPE dimension = D3D10DDIRESOURCE_TEXTURE2D;

@@ -13,8 +13,7 @@
 namespace host {
 namespace {
 
-// The driver hands it on; only the runtime reads it.
-constexpr uint32_t kDisplayCaps = 0x99;
+constexpr uint32_t kGpuAddressBits = 48;
 
 SurfaceLayout* NewLayout(const std::optional<SurfaceLayout>& layout) {
     return layout ? new (std::nothrow) SurfaceLayout(*layout) : nullptr;
@@ -30,8 +29,8 @@ uint8_t LayoutClient::AddressSpaceKind(MemoryUsage usage) {
     return AddressSpaceKindOf(usage);
 }
 
-uint32_t LayoutClient::DisplayCaps() {
-    return kDisplayCaps;
+uint32_t LayoutClient::GpuAddressBits() {
+    return kGpuAddressBits;
 }
 
 // The adapter has no video.
@@ -39,8 +38,8 @@ uint32_t LayoutClient::VideoCaps(uint32_t) {
     return 0;
 }
 
-// Zeros: the display has no overlays.
-void LayoutClient::DescribeOverlays(uint32_t, std::byte* data, uint32_t size) {
+// Zeros: no pattern is told.
+void LayoutClient::DescribeSwizzlePatterns(uint32_t, std::byte* data, uint32_t size) {
     std::fill_n(data, size, std::byte{});
 }
 

@@ -13,9 +13,9 @@ class LayoutClient final : public SurfaceLayoutClient {
 public:
     uint8_t CachePolicy(MemoryUsage usage) override;
     uint8_t AddressSpaceKind(MemoryUsage usage) override;
-    uint32_t DisplayCaps() override;
+    uint32_t GpuAddressBits() override;
     uint32_t VideoCaps(uint32_t dxgiFormat) override;
-    void DescribeOverlays(uint32_t descriptorTable, std::byte* data, uint32_t size) override;
+    void DescribeSwizzlePatterns(uint32_t descriptorTable, std::byte* data, uint32_t size) override;
 
     LayoutDevice* AttachDevice(void* device, const LayoutCommandCallbacks& callbacks) override;
     void DetachDevice(LayoutDevice* device) override;

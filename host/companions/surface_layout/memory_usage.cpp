@@ -44,7 +44,7 @@ constexpr std::array kPolicies = {
     UnorderedAccess,
     SampledTarget,
     SampledTargetAlternate,
-    RestrictedShared,
+    CrossAdapter,
     MemoryUsage{6},  // these three are buffers of the driver's own
     MemoryUsage{27},
     MemoryUsage{80},

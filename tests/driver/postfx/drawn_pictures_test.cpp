@@ -96,8 +96,8 @@ private:
     host::Adapter adapter_;
     host::Device device_{adapter_};
     host::SwapChain chain_;
-    const D3D10DDI_HRESOURCE window_ =
-        device_.Create(host::Texture{.width = kWidth, .height = kHeight, .bind = kSampled, .misc = kResourceMisc2000});
+    const D3D10DDI_HRESOURCE window_ = device_.Create(
+        host::Texture{.width = kWidth, .height = kHeight, .bind = kSampled, .misc = kResourceMiscCrossAdapter});
     const D3D10DDI_HRESOURCE copy_ =
         device_.Create(host::Texture{.width = kWidth, .height = kHeight, .usage = kStaging});
     Texels drawn_;

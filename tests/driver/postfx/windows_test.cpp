@@ -283,8 +283,8 @@ private:
     uint32_t pictures_ = 0;
     std::vector<Window> windows_;
     Drawing drawing_{device_, 4, 4};
-    const D3D10DDI_HRESOURCE screen_ =
-        device_.Create(host::Texture{.width = kWidth, .height = kHeight, .bind = kSampled, .misc = kResourceMisc2000});
+    const D3D10DDI_HRESOURCE screen_ = device_.Create(
+        host::Texture{.width = kWidth, .height = kHeight, .bind = kSampled, .misc = kResourceMiscCrossAdapter});
     const D3D10DDI_HRESOURCE copy_ =
         device_.Create(host::Texture{.width = kWidth, .height = kHeight, .usage = kStaging});
 };

@@ -13,6 +13,7 @@
 #include <bit>
 #include <cstring>
 #include <new>
+#include <numeric>
 #include <utility>
 
 namespace CORE {
@@ -22,7 +23,7 @@ namespace {
 
 // The pictures of a video decoder are shown one by one, so that each needs memory of its own.
 bool HasSeparateSlices(const Device& device, const ResourceDesc& desc) {
-    if (!desc.Binds(D3D11_DDI_BIND_DECODER)) return false;
+    if (!desc.Binds(D3D11_DDI_BIND_DECODER) || desc.IsCrossAdapter()) return false;
     return (desc.IsShared() && desc.Binds(D3D10_DDI_BIND_PRESENT)) ||
            (desc.arraySize > 1 && device.info.Has(adapter_info::kSeparateDecoderSlices));
 }
@@ -55,13 +56,20 @@ bool QualifiesForRenderCompression(const Device& device, const ResourceDesc& des
     constexpr uint32_t kBinds = kAuxiliaryBinds | D3D11_DDI_BIND_UNORDERED_ACCESS;
     return device.adapter.switches.renderCompression && MayHaveAuxiliary(desc, kBinds) &&
            desc.dimension == D3D10DDIRESOURCE_TEXTURE2D && desc.sampleCount == 1 && desc.mapFlags == 0 &&
-           !desc.isPrimary && IsCompressible(desc.format);
+           !desc.isPrimary && !desc.IsCrossAdapter() && IsCompressible(desc.format);
 }
 
 // Where the surface is sampled. As for colours, a switch has to ask for it.
 bool HasCompressedStencil(const Device& device, const ResourceDesc& desc) {
     return device.adapter.switches.renderCompression && desc.IsDepthStencil() && desc.Format().hasStencil &&
            desc.Binds(D3D10_DDI_BIND_SHADER_RESOURCE) && desc.sampleCount > 1;
+}
+
+// Texels that fill a row up, so that the next one begins where another GPU looks for it.
+uint32_t CrossAdapterTexels(const LayoutRequest& request) {
+    const uint32_t step = kCrossAdapterPitchStep / std::gcd(kCrossAdapterPitchStep, request.elementBytes);
+    const auto width = static_cast<uint32_t>(request.width);
+    return RoundUp(width, step * request.blockWidth) - width;
 }
 
 // What some adapters need beyond the library's choice.
@@ -72,7 +80,8 @@ void AddRoom(const Device& device, const ResourceDesc& desc, LayoutRequest& requ
     const bool isCapture = flags.Has(LayoutFlag::Capture) && !flags.Has(LayoutFlag::Linear) && request.maxLod == 0;
     if (isCapture && info.Has(adapter_info::kTallCaptures))
         request.extraHeight = RoundUp(request.height, kCaptureRows) - request.height;
-    request.extraWidth = GuardBytes(device, desc);
+    const bool hasRows = desc.IsCrossAdapter() && !desc.IsBuffer();
+    request.extraWidth = hasRows ? CrossAdapterTexels(request) : GuardBytes(device, desc);
     request.height += request.extraHeight;
     request.width += request.extraWidth;
     if (info.Has(adapter_info::kFarCompressedStencil) && HasCompressedStencil(device, desc))

@@ -36,7 +36,7 @@ constexpr UsageRule kUsageRules[] = {
 // What the memory of such a resource is for, which decides how the GPU caches it.
 MemoryUsage UsageOf(const ResourceDesc& desc) {
     if (desc.Has(D3DWDDM1_3DDI_RESOURCE_MISC_TILE_POOL)) return MemoryUsage::TilePool;
-    if (desc.Has(kResourceMisc2000)) return MemoryUsage::RestrictedShared;
+    if (desc.IsCrossAdapter()) return MemoryUsage::CrossAdapter;
     if (desc.usage == D3D10_DDI_USAGE_STAGING) return MemoryUsage::Staging;
     const bool isDrawn = desc.Binds(D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_SHADER_RESOURCE);
     if (desc.isPrimary && desc.Binds(D3D10_DDI_BIND_PRESENT) && isDrawn) return MemoryUsage::PrimarySurface;
@@ -103,8 +103,9 @@ LayoutFlags FlagsOf(const ResourceDesc& desc) {
     const bool isStaging = desc.usage == D3D10_DDI_USAGE_STAGING;
     flags.Set(LayoutFlag::Staging, isStaging);
     flags.Set(LayoutFlag::CpuCached, isStaging);
-    flags.Set(LayoutFlag::Linear, desc.IsBuffer() || (desc.mapFlags && desc.usage != D3D10_DDI_USAGE_DYNAMIC));
-    flags.Set(LayoutFlag::LocalMemory, !desc.mapFlags);
+    const bool isMappedInPlace = desc.mapFlags && desc.usage != D3D10_DDI_USAGE_DYNAMIC;
+    flags.Set(LayoutFlag::Linear, desc.IsBuffer() || isMappedInPlace || desc.IsCrossAdapter());
+    flags.Set(LayoutFlag::LocalMemory, !desc.mapFlags && !desc.IsCrossAdapter());
     return flags;
 }
 

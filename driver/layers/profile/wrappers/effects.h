@@ -185,7 +185,7 @@ struct ProcessesCopied : ForEffects {
                      D3D10DDI_HRESOURCE hSrc, auto... others) {
         DeviceEffects& effects = *next.device.effects;
         const ResourceBlock* const block = BlockOf(next.device, hDst);
-        const bool isShown = block && block->miscFlags & kResourceMisc2000 && effects.MayChange(hSrc);
+        const bool isShown = block && block->miscFlags & kResourceMiscCrossAdapter && effects.MayChange(hSrc);
         if (effects.ExpectsVideos())
             effects.SkipOnce(hDst);
         else if (isShown)

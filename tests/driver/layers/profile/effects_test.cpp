@@ -76,7 +76,7 @@ TEST_F(Effects, LeaveVideosAsTheyAre) {
 }
 
 TEST_F(Effects, ComeBeforeCopiesByWhichSurfacesAreShown) {
-    Resource surface = Create(D3D10_DDI_BIND_PRESENT), shown = Create(0, kResourceMisc2000), other = Create(0);
+    Resource surface = Create(D3D10_DDI_BIND_PRESENT), shown = Create(0, kResourceMiscCrossAdapter), other = Create(0);
     const auto copy = [&](Resource& to) {
         device.functions.pfnResourceCopyRegion(device.hDevice, to, 0, 0, 0, 0, surface, 0, nullptr, 0);
         return TakeWork().size();
