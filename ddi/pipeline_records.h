@@ -243,9 +243,9 @@ static_assert(sizeof(D3D11DDIARG_CREATEGEOMETRYSHADERWITHSTREAMOUTPUT) == 24);
 
 // What `this` is in the methods of a class instance. The driver passes it on and never reads it.
 struct D3D11DDIARG_POINTERDATA {
-    UINT ConstantBuffer, ConstantBufferVector, Texture, Sampler;  // where its own ones begin
+    UINT ConstantBuffer : 4, ConstantBufferVector : 12, Texture : 8, Sampler : 8;  // where its own ones begin
 };
-static_assert(sizeof(D3D11DDIARG_POINTERDATA) == 16);
+static_assert(sizeof(D3D11DDIARG_POINTERDATA) == 4);
 
 struct D3D11DDIARG_CREATEDEFERREDCONTEXT;
 struct D3D11DDIARG_CREATECOMMANDLIST;

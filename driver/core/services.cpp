@@ -80,7 +80,7 @@ bool MayShareShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
     const Device& device = DeviceFrom(hDevice);
     if (!hShader.pDrvPrivate) return !device.tool && !device.extensions->pending.HasAnyOfThisThread();
     const ShaderObject* const shader = ShaderFrom(hShader);
-    return shader && !shader->refusalReported;
+    return shader && !shader->refusalLogged;
 }
 
 uint32_t RefusedBatches(D3D10DDI_HDEVICE hDevice) {

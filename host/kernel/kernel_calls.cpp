@@ -40,7 +40,7 @@ HRESULT PlannedFailures::Count(KernelCall call) {
     std::erase_if(failures_, [&](Failure& failure) {
         if (failure.any ? IsRelease(call) : failure.call != call) return false;
         if (--failure.callsLeft > 0) return false;
-        result = failure.result;
+        result = last_ = failure.result;
         return true;
     });
     return result;

@@ -37,6 +37,8 @@ public:
 
     // What this call has to answer; S_OK lets it through.
     HRESULT Count(KernelCall call);
+    // The last of these answers.
+    HRESULT Last() const { return last_; }
 
 private:
     struct Failure {
@@ -46,6 +48,7 @@ private:
         HRESULT result;
     };
     std::vector<Failure> failures_;
+    HRESULT last_ = S_OK;
 };
 
 }  // namespace host

@@ -244,6 +244,11 @@ HRESULT KernelDevice::CreateContext(D3DDDICB_CREATECONTEXTVIRTUAL* arguments) {
                             [&](KernelDevice& device) { return device.scheduler_.CreateContextVirtual(*arguments); });
 }
 
+bool KernelDevice::HasRefusedWith(HRESULT result) const {
+    const std::scoped_lock lock(state_.mutex);
+    return state_.failures.Last() == result;
+}
+
 std::shared_ptr<Storage> KernelDevice::MemoryOf(RuntimeHandle resource) const {
     const std::scoped_lock lock(state_.mutex);
     return memory_.ContentsOf(resource);

@@ -58,6 +58,9 @@ public:
     // Has the driver carry out what it was called for so far. Set by the runtime for as long as there is a device.
     std::function<void()> catchUp;
 
+    // Whether the driver may only be passing on what was refused to it.
+    bool HasRefusedWith(HRESULT result) const;
+
     // For the core layer, which makes contexts for the driver.
     HRESULT CreateContext(D3DDDICB_CREATECONTEXTVIRTUAL* arguments);
 

@@ -1,5 +1,6 @@
 #include "host/runtime/device.h"
 
+#include "host/runtime/borne_errors.h"
 #include "host/runtime/surface_reader.h"
 
 #include <algorithm>
@@ -43,6 +44,10 @@ struct Device::Callbacks {
         Device* device = Find(hRTCoreLayer);
         if (!device) return;
         ++errorsOnThisThread_;
+        const std::string_view function = CurrentCall::Name();
+        if (!device->bearsAllErrors && !IsBorne(function, hr) && !device->kernel.HasRefusedWith(hr))
+            ReportFault((function.empty() ? "a thread of the driver's" : std::string(function)) + " reports " +
+                        host::NameOf(hr) + ", at which a runtime ends the device");
         const std::scoped_lock lock(device->mutex_);
         device->errors_.push_back(hr);
     }
@@ -231,7 +236,8 @@ void Device::Finish() {
 
 // A mark means nothing to the GPU, but comes after all calls before it.
 void Device::CatchUp() {
-    if (tables.functions->pfnSetMarker) SetMarker();
+    const HRESULT hr = tables.functions->pfnSetMarker ? SetMarker() : S_OK;
+    if (hr != S_OK && hr != D3DDDIERR_DEVICEREMOVED) ReportFault("pfnSetMarker answered " + host::NameOf(hr));
 }
 
 std::vector<HRESULT> Device::TakeErrors() {

@@ -125,6 +125,9 @@ public:
     // What the driver reported since the last call, in order.
     std::vector<HRESULT> TakeErrors();
 
+    // Errors that would end the device are faults, but for tests that make calls which no runtime would make.
+    bool bearsAllErrors = false;
+
     // DXGI's part after a flip: every buffer gets the memory of the next one.
     HRESULT Rotate(std::span<const D3D10DDI_HRESOURCE> buffers);
 

@@ -99,7 +99,7 @@ D3D10DDI_HRESOURCE Device::CreateResourceFrom(ResourceRecord description, const 
                                          },
                                          [this](D3D10DDI_HRESOURCE handle) { DestroyResource(handle); }, description);
     if (resource.pDrvPrivate && record.MiscFlags & kResourceMiscCrossAdapter) {
-        const auto memory = kernel.MemoryOf(NameOf(resource.pDrvPrivate)).allocations;
+        const auto memory = kernel.Share(NameOf(resource.pDrvPrivate)).allocations;
         if (memory.size() != 1 || !IsForEveryGpu(*memory.front()))
             ReportFault("the memory of a cross-adapter resource isn't what another GPU can read");
     }

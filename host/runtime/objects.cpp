@@ -26,13 +26,12 @@ D3D10DDI_MIPINFO MipOf(const Texture& texture, UINT mip) {
     return {width, height, depth, physical(width), physical(height), depth};
 }
 
-// How many there are from the first one on, unless the view says how many it wants.
+// Drivers count the slices of a view that doesn't say how many it wants, and the runtime the elements.
 template <class Handle>
 UINT CountOf(const View<Handle>& view, const ResourceRecord& resource) {
     if (view.count) return view.count;
+    if (!resource.IsBuffer()) return kAllInView;
     const D3D11DDIARG_CREATERESOURCE& record = resource.Record();
-    if (record.ResourceDimension == D3D10DDIRESOURCE_TEXTURE3D) return resource.Mip(view.mip).TexelDepth - view.first;
-    if (!resource.IsBuffer()) return record.ArraySize - view.first;
     const bool isRaw = record.MiscFlags & D3D11_DDI_RESOURCE_MISC_BUFFER_ALLOW_RAW_VIEWS;
     const UINT elementBytes = record.ByteStride ? record.ByteStride : isRaw ? sizeof(uint32_t) : 0;
     if (!elementBytes) throw std::invalid_argument("a view of a typed buffer has to say how many elements it has");
@@ -128,7 +127,7 @@ D3D11DDIARG_CREATERESOURCE ResourceRecord::Get(const D3D10_DDIARG_SUBRESOURCE_UP
 D3D11DDIARG_CREATESHADERRESOURCEVIEW RecordOf(const ShaderResourceView& view, const ResourceRecord& resource) {
     constexpr UINT kFaces = 6;
     auto record = Start<D3D11DDIARG_CREATESHADERRESOURCEVIEW>(view, resource);
-    const UINT mips = view.mips ? view.mips : resource.Record().MipLevels - view.mip;
+    const UINT mips = view.mips ? view.mips : kAllInView;
     const UINT count = CountOf(view, resource);
     switch (record.ResourceDimension) {
         case D3D10DDIRESOURCE_TEXTURE1D:
@@ -141,7 +140,7 @@ D3D11DDIARG_CREATESHADERRESOURCEVIEW RecordOf(const ShaderResourceView& view, co
             record.Tex3D = {view.mip, mips};
             break;
         case D3D10DDIRESOURCE_TEXTURECUBE:
-            record.TexCube = {view.mip, mips, view.first, count / kFaces};
+            record.TexCube = {view.mip, mips, view.first, view.count ? count / kFaces : kAllInView};
             break;
         default:
             if (view.flags) record.ResourceDimension = D3D11DDIRESOURCE_BUFFEREX;

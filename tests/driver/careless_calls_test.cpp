@@ -134,6 +134,7 @@ protected:
 ON_BOTH_FAMILIES(CarelessCalls);
 
 TEST_P(CarelessCalls, AreRefusedOrBorne) {
+    device.bearsAllErrors = true;
     for (int step = 0; step < 400 && !HasFailure(); ++step) {
         SCOPED_TRACE(testing::Message() << "seed " << seed_ << ", step " << step);
         Call();

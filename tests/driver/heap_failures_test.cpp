@@ -432,6 +432,29 @@ protected:
 };
 ON_BOTH_FAMILIES(HeapFailures);
 
+// What is noted of a shader when it is bound, for crashes and for a better program, is worth no draw.
+TEST_P(HeapFailures, CostNoDrawOfANewShader) {
+    host::Adapter adapter(GetParam());
+    bool hasStruck = true;
+    for (uint32_t nth = 1; hasStruck; ++nth) {
+        SCOPED_TRACE(nth);
+        host::Device device(adapter);
+        Drawing drawing(device, 4, 4);
+        drawing.SetShaders(kPassPosition, kConstantColor);
+        drawing.SetRectangle(-1, 1, 1, -1);
+        device.Draw(6, 0);
+        const auto white = device.Create(ShaderFromText(kWhitePixels));
+        device.PsSetShader(white);
+        {
+            const DriverAllocationFails failure(nth);
+            device.Draw(6, 0);
+            hasStruck = failure.HasStruck();
+        }
+        EXPECT_THAT(device.TakeErrors(), testing::IsEmpty());
+        EXPECT_THAT(drawing.Picture(), testing::Each(0xFFFFFFFFu));
+    }
+}
+
 // Two of each kind's allocations, or with EACH_ALLOCATION in the environment all of them, which takes a while.
 TEST_P(HeapFailures, AreToldOrBorne) {
     const bool triesEach = std::getenv("EACH_ALLOCATION");

@@ -4,6 +4,7 @@
 #include "driver/core/device/device.h"
 
 #include <algorithm>
+#include <new>
 
 namespace CORE {
 

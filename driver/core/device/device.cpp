@@ -191,8 +191,12 @@ void DDI_CALL RelocateDeviceFuncs(D3D10DDI_HDEVICE hDevice, D3D11DDI_DEVICEFUNCS
 }
 
 // Marks are for profilers that get history buffers, and this driver writes none.
-void DDI_CALL SetMarker(D3D10DDI_HDEVICE) {}
-void DDI_CALL SetMarkerMode(D3D10DDI_HDEVICE, UINT, UINT) {}
+HRESULT DDI_CALL SetMarker(D3D10DDI_HDEVICE) {
+    return S_OK;
+}
+HRESULT DDI_CALL SetMarkerMode(D3D10DDI_HDEVICE, UINT, UINT) {
+    return S_OK;
+}
 
 // No adapter offers protected content, so there is nothing to switch.
 void DDI_CALL SetHardwareProtectionState(D3D10DDI_HDEVICE, BOOL) {}

@@ -20,11 +20,13 @@ bool LossReports::IsFirstOfCall() const {
     return std::exchange(reported_, number_) != number_;
 }
 
+void LogError(Device& device, HRESULT hr, ErrorSite site) {
+    device.commands.log->Append(ErrorRecord{hr, site});
+    Trace(kDeviceErrorEvent, hr, static_cast<uint8_t>(site));
+}
+
 void ReportError(Device& device, HRESULT hr, ErrorSite site) {
-    if (!IsStillDrawing(hr)) {
-        device.commands.log->Append(ErrorRecord{hr, site});
-        Trace(kDeviceErrorEvent, hr, static_cast<uint8_t>(site));
-    }
+    if (!IsStillDrawing(hr)) LogError(device, hr, site);
     if (hr == D3DDDIERR_DEVICEREMOVED) device.removed = true;
     if (!device.created) return;
 

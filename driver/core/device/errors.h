@@ -95,6 +95,9 @@ private:
     const uint32_t number_ = ++devices_;
 };
 
+// For what the runtime doesn't bear, and nobody loses work by: only the submission log and the trace have it.
+void LogError(Device& device, HRESULT hr, ErrorSite site);
+
 // Reports a failure once: to the submission log, the trace and the runtime. "Still drawing" reaches only the runtime.
 // A removed device gets its stubs here.
 void ReportError(Device& device, HRESULT hr, ErrorSite site);

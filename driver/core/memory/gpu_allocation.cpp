@@ -283,7 +283,7 @@ HRESULT OpenSharedAllocations(Device& device, std::span<const D3DDDI_OPENALLOCAT
         allocation.hAllocation = hAllocation;
         allocation.kernelResource = hRTResource;
         allocation.layout = device.adapter.layouts->RestoreLayout(data, size);
-        hr = allocation.layout ? Adopt(device, hRTResource, allocation) : E_INVALIDARG;
+        hr = allocation.layout ? Adopt(device, hRTResource, allocation) : E_OUTOFMEMORY;
     }
     return hr;
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <span>
 #include <string_view>
+#include <utility>
 
 namespace CORE {
 namespace {
@@ -46,10 +47,11 @@ std::span<const Counter> CountersOf(const Device& device) {
 
 constexpr UINT kCountsInUint64 = 3;
 
+// A caller with a buffer says how long it is, and hears how long it has to be.
 void WriteText(std::string_view text, UINT length, char* to, UINT* toLength) {
     if (!toLength) return;
-    *toLength = length;
-    if (to) to[text.copy(to, length - 1)] = '\0';
+    const UINT room = std::min(std::exchange(*toLength, length), length);
+    if (to && room > 0) to[text.copy(to, room - 1)] = '\0';
 }
 
 }  // namespace

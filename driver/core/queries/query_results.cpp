@@ -10,6 +10,7 @@
 #include "kernel_driver/products.h"
 #include "platform/clock.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace CORE {
@@ -157,9 +158,7 @@ void DDI_CALL QueryGetData(D3D10DDI_HDEVICE hDevice, D3D10DDI_HQUERY hQuery, voi
         query->result = ResultOf(device, *query);
         query->isReady = true;
     }
-    if (!pData) return;
-    if (dataSize < query->kind.resultBytes) return ReportError(device, E_INVALIDARG, ErrorSite::QueryData);
-    std::memcpy(pData, query->result.data(), query->kind.resultBytes);
+    if (pData) std::memcpy(pData, query->result.data(), std::min<UINT>(dataSize, query->kind.resultBytes));
 }
 
 }  // namespace CORE

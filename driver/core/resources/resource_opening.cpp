@@ -15,6 +15,9 @@ namespace {
 
 constexpr uint32_t kMaxSlices = 2048;
 
+// Anything may come from another process. This is the one error that a runtime bears from an opening.
+constexpr HRESULT kForeignMemory = E_OUTOFMEMORY;
+
 D3D10DDIRESOURCE_TYPE DimensionOf(LayoutType type) {
     switch (type) {
         case LayoutType::Texture1D:
@@ -131,9 +134,9 @@ HRESULT Complete(Device& device, Resource& resource) {
 HRESULT Open(Device& device, const D3D10DDIARG_OPENRESOURCE& arguments, D3D10DDI_HRESOURCE hResource,
              RuntimeHandle hRTResource) {
     const uint32_t count = arguments.NumAllocations;
-    if (!arguments.pOpenAllocationInfo || count == 0 || count > kMaxSlices) return E_INVALIDARG;
+    if (!arguments.pOpenAllocationInfo || count == 0 || count > kMaxSlices) return kForeignMemory;
     const std::span opened(arguments.pOpenAllocationInfo, count);
-    if (!ArePossible(opened)) return E_INVALIDARG;
+    if (!ArePossible(opened)) return kForeignMemory;
 
     // The layouts say what the resource is, so they come before it.
     OpenedMemory memory{device, std::make_unique<GpuAllocation[]>(count), count};

@@ -124,8 +124,13 @@ bool HasProgram(Device& device, ShaderObject& shader) {
     WaitForCompileJob(device, *shader.program);
     if (shader.program->LacksMemory()) RunCompileJob(device, *shader.program);
     if (shader.program->IsDone()) return true;
-    const bool isKnown = !shader.program->LacksMemory() && shader.refusalReported.exchange(true);
-    if (!isKnown) ReportError(device, shader.program->Result(), CompileTraitsOf(shader.stage).site);
+    // What the compiler refuses leaves its stage off.
+    const HRESULT hr = shader.program->Result();
+    const ErrorSite site = CompileTraitsOf(shader.stage).site;
+    if (shader.program->LacksMemory())
+        ReportError(device, hr, site);
+    else if (!shader.refusalLogged.exchange(true))
+        LogError(device, hr, site);
     return false;
 }
 

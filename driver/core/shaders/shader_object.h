@@ -136,7 +136,7 @@ struct alignas(16) ShaderObject : DeviceObject {
     std::unique_ptr<KnownBindings> knownBindings;  // null: no program is made for what is bound
     std::unique_ptr<Profiler::TunedShader> tuned;  // pixel and compute shaders of profiled devices
     PlacedProgram* lasting = nullptr;  // the shader's own, when nothing that lies in the shader may replace it
-    std::atomic<bool> refusalReported = false;
+    std::atomic<bool> refusalLogged = false;
     std::unique_ptr<const ShaderRequest> request;  // null: the application has none
 
     GpuAllocation scratch;  // of the threads that run it: binding makes it, and lets it grow when a program needs more

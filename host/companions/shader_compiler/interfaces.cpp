@@ -11,13 +11,15 @@ void FillInterfaceData(const CompiledProgram& program, std::span<const UINT> tab
                        const D3D11DDIARG_POINTERDATA* pointers, void* destination) {
     struct Row {
         isa::Literal table{};
-        D3D11DDIARG_POINTERDATA instance{};
+        isa::Literal instance{};
     };
     const size_t count = program.interfaceDataSize / sizeof(Row);
     auto* const interfaces = static_cast<std::byte*>(destination);
     for (size_t i = 0; i < count; ++i) {
         Row one;
-        if (i < tables.size()) one = {{tables[i]}, pointers ? pointers[i] : D3D11DDIARG_POINTERDATA{}};
+        const D3D11DDIARG_POINTERDATA its = i < tables.size() && pointers ? pointers[i] : D3D11DDIARG_POINTERDATA{};
+        if (i < tables.size())
+            one = {{tables[i]}, {its.ConstantBuffer, its.ConstantBufferVector, its.Texture, its.Sampler}};
         std::memcpy(interfaces + i * sizeof one, &one, sizeof one);
     }
 }

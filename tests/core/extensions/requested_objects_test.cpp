@@ -34,6 +34,7 @@ protected:
 // --- state ----------------------------------------------------------------------------------------------------------
 
 TEST_F(SUITE(Requested), StateHasWhatItsDescriptionCantSay) {
+    device.bearsAllErrors = true;
     const auto sampler = [&] { return SamplerFrom(device.Create(host::kDefaultSampler)); };
     const uint32_t plain = sampler()->record[0];
     Ask(device, kStateTag, state_request::kSamplerValue, {21});
@@ -124,6 +125,7 @@ struct FreeMemory {
 using PageMemory = std::unique_ptr<uint32_t[], FreeMemory>;
 
 TEST_F(SUITE(Requested), BuffersLieInTheApplicationsMemory) {
+    device.bearsAllErrors = true;
     PageMemory memory(static_cast<uint32_t*>(std::aligned_alloc(kPage, kPages)));
     std::fill_n(memory.get(), kPages / 4, 5);
     for (const uint32_t code : {resource_request::kOwnMemory, resource_request::kOwnMemoryDirectAccess}) {
@@ -167,6 +169,7 @@ TEST_F(SUITE(Requested), MapsShowMemoryAsItIs) {
 }
 
 TEST_F(SUITE(Requested), TexelsComeWithTheirAuxiliaryData) {
+    device.bearsAllErrors = true;
     const host::Texture kind{.width = 64, .height = 64, .bind = kTarget | kSampled};
     uint32_t auxiliaryBytes = 0;
     const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(&auxiliaryBytes));

@@ -55,7 +55,7 @@ TEST_F(SUITE(OpenedResources), AreWhatTheDriverWouldMakeOfThem) {
     for (const auto& [name, request, change, allocations] : kCases) {
         LayoutRequest changed = request;
         change(changed);
-        EXPECT_EQ(Open(changed, allocations), E_INVALIDARG) << name;
+        EXPECT_EQ(Open(changed, allocations), E_OUTOFMEMORY) << name;
     }
 }
 

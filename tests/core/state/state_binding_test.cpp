@@ -179,6 +179,7 @@ TEST_F(SUITE(StateBinding), FetchesTheRegistersThatTheShaderReads) {
 }
 
 TEST_F(SUITE(StateBinding), RefusesLayoutsThatTheHardwareCantRead) {
+    device.bearsAllErrors = true;
     const D3D10DDIARG_INPUT_ELEMENT_DESC good{0, 0, DXGI_FORMAT_R32_FLOAT, {}, 0, 0};
     for (auto [member, value] : {std::pair{&D3D10DDIARG_INPUT_ELEMENT_DESC::InputSlot, 32u},
                                  {&D3D10DDIARG_INPUT_ELEMENT_DESC::AlignedByteOffset, 2048u},

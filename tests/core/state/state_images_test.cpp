@@ -206,6 +206,7 @@ TEST_F(SUITE(StateImages), OfTheRasterizer) {
 // --- samplers ------------------------------------------------------------------------------------------------------
 
 TEST_F(SUITE(StateImages), OfSamplers) {
+    device.bearsAllErrors = true;
     constexpr UINT kPoint = 0, kLinear = 0x15, kLinearPointMip = 0x14, kAnisotropic = 0x55, kText = 0x80000000;
     constexpr UINT kCompares = 0x80, kMaximum = 0x180;
     constexpr auto kWrap = D3D10_DDI_TEXTURE_ADDRESS_WRAP, kMirror = D3D10_DDI_TEXTURE_ADDRESS_MIRROR,

@@ -14,6 +14,7 @@ class Blits : public DeviceTest {};
 ON_BOTH_FAMILIES(Blits);
 
 TEST_P(Blits, TurnStretchConvertAndCut) {
+    device.bearsAllErrors = true;
     constexpr uint32_t a = 0xFF000001, b = 0xFF000002, c = 0xFF000003, d = 0xFF000004;
     const std::vector<uint32_t> texels = {a, b, c, d};
     const D3D10_DDIARG_SUBRESOURCE_UP contents{texels.data(), 8, 16};

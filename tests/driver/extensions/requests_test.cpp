@@ -122,6 +122,7 @@ const Code kCodes[] = {
 // clang-format on
 
 TEST_P(Requests, AreAcceptedWhereTheyAreOffered) {
+    device.bearsAllErrors = true;
     constexpr std::array<HRESULT, 3> kErrors = {E_OUTOFMEMORY, S_OK, E_NOTIMPL};
     Introduce(device);
     for (const Code& code : kCodes) {
@@ -142,6 +143,7 @@ TEST_P(Requests, AreAcceptedWhereTheyAreOffered) {
 constexpr uint32_t kNameObject = 0xF0000009;
 
 TEST_P(Requests, GiveObjectsNamesUntilTheyAreDestroyed) {
+    device.bearsAllErrors = true;
     const host::Texture texture{.width = 4, .height = 4, .bind = kTarget | kSampled};
     const host::Texture depth{.width = 4, .height = 4, .format = DXGI_FORMAT_D32_FLOAT, .bind = kDepth};
     const auto target = device.Create(texture), depthTarget = device.Create(depth);
@@ -182,6 +184,7 @@ TEST_P(Requests, GiveObjectsNamesUntilTheyAreDestroyed) {
 }
 
 TEST_P(Requests, WaitForTheirThreadAndTheirObject) {
+    device.bearsAllErrors = true;
     const auto name = [&] { return Ask(device, kStateTag, kNameObject); };  // 0 is no name, so that it shows
     name();
     device.Create(host::kDefaultBlend);
@@ -228,6 +231,7 @@ TEST_P(Requests, LetPixelShadersHaveProgramsOfTheirOwn) {
 
 // Records of every size, with anything in them.
 TEST_P(Requests, BearAnyRecord) {
+    device.bearsAllErrors = true;
     constexpr std::string_view kTags[] = {kCapabilitiesTag,       kStateTag,      kResourceTag,   kFirstCapabilitiesTag,
                                           kSecondCapabilitiesTag, kFirstStateTag, kSecondStateTag};
     const uint32_t seed = RandomSeed();

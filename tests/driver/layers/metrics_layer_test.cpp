@@ -42,6 +42,7 @@ TEST_P(LayeredDevices, DrawAsOthersDo) {
     drawing.SetShaders(kPassExtra, kExtraIsColor);
     expectHalf();
 
+    device.bearsAllErrors = true;
     uintptr_t memory[8] = {};
     device.CreateGeometryShaderWithStreamOutput(nullptr, {memory}, nullptr, nullptr);
     EXPECT_THAT(device.TakeErrors(), ElementsAre(kErrNullArgument));

@@ -152,6 +152,7 @@ TEST_P(DisplayShim, KeepsItsErrorsFromTheApplication) {
 // When the display gets another mode, the library destroys what it has, and calls of the application may still wait.
 TEST_P(DisplayShim, LeavesTheApplicationItsErrors) {
     Frames frames(info);
+    frames.device.bearsAllErrors = true;
     frames.device.QueryEnd({});
     frames.device.dxgi.SetDisplayMode({.hResource = frames.swapChain.BackBuffer()});
     EXPECT_THAT(frames.device.TakeErrors(), ElementsAre(kErrNullArgument));

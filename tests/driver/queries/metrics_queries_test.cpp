@@ -97,6 +97,7 @@ TEST_P(ToolQueries, WaitForTheGpuButNotForWhatIsLost) {
 }
 
 TEST_P(ToolQueries, WriteTheMarkersOfTheTool) {
+    device.bearsAllErrors = true;
     const auto stream = Create(ToolCounter::Markers);
     for (const uint32_t value : {0x00, 0x80, 0x100}) {
         device.QueryEnd(stream);

@@ -73,15 +73,14 @@ TEST_P(Queries, CountWhatIsDrawnBetweenBeginAndEnd) {
     EXPECT_THAT(std::vector(counts.begin() + 8, counts.end()), Each(0));
     EXPECT_TRUE(std::ranges::equal(Wait<std::array<uint64_t, 8>>(older), std::span(counts).first(8)));
 
-    // A query serves again, and asks for the room that its result needs.
+    // A query serves again, and gives as much of its result as there is room for.
     device.QueryBegin(part);
     device.Draw(3, 0);
     device.QueryEnd(part);
     EXPECT_EQ(Wait(part), kSamples);
     uint32_t half = 7;
     device.QueryGetData(part, &half, sizeof half, 0);
-    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_INVALIDARG));
-    EXPECT_EQ(half, 7u);
+    EXPECT_EQ(half, kSamples);
 }
 
 TEST_P(Queries, AnswerWhenTheGpuHasPassedTheirEnd) {
@@ -172,6 +171,7 @@ TEST_P(Queries, TellTheTime) {
 
 // Work is left out when the query's result is the predicate's value.
 TEST_P(Queries, DecideWhetherWorkIsDone) {
+    device.bearsAllErrors = true;
     const auto other = device.Create(host::Texture{.width = kSize, .height = kSize, .bind = kTarget | kSampled});
     const auto otherView = device.Create(host::RenderTargetView{other});
     device.ClearRenderTargetView(otherView, kGreen.data());
@@ -207,15 +207,18 @@ TEST_P(Queries, OfferTheCountersOfTheFamily) {
     const uint32_t last = GetParam() == Family::Kin9 ? kQueryDeviceInformation : kQueryPixelRateCounter;
     EXPECT_EQ(info.LastDeviceDependentCounter, last);
 
-    std::array<char, 50> name{}, units{}, description{};
-    UINT type = 0, active = 9, nameLength = 0, unitsLength = 0, descriptionLength = 0;
+    // Whoever has less room than a text needs gets its beginning, and hears how long it is.
+    std::array<char, 6> name{};
+    std::array<char, 50> units{}, description{};
+    UINT type = 0, active = 9, nameLength = 6, unitsLength = 50, descriptionLength = 0;
     device.CheckCounter(kQueryDeviceInformation, &type, &active, name.data(), &nameLength, units.data(), &unitsLength,
                         description.data(), &descriptionLength);
     EXPECT_THAT(device.TakeErrors(), testing::IsEmpty());
     EXPECT_THAT(std::tuple(type, active, nameLength, unitsLength, descriptionLength),
                 testing::Eq(std::tuple(3u, 0u, 25u, 50u, 10u)));
-    EXPECT_STREQ(name.data(), "Kalvo Device Information");
+    EXPECT_STREQ(name.data(), "Kalvo");
     EXPECT_STREQ(units.data(), "Size 24");
+    EXPECT_STREQ(description.data(), "");
 
     device.CheckCounter(D3D10DDI_QUERY{kQueryPixelRateCounter + 1}, &type, &active, nullptr, &nameLength, nullptr,
                         &unitsLength, nullptr, &descriptionLength);

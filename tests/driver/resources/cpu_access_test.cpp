@@ -249,32 +249,42 @@ TEST_P(CpuAccess, AMapFailsWithTheBatchThatItNeeds) {
 
 // --- refusals and failures -----------------------------------------------------------------------------------------
 
-TEST_P(CpuAccess, ImpossibleUpdatesChangeNothing) {
-    const ByteVector contents = Pattern(8 * 8 * 4, 1), other = Pattern(1024, 2);
-    const auto errorOf = [&](D3D10DDI_HRESOURCE resource, const void* source, const D3D10_DDI_BOX& box,
-                             UINT subresource = 0) {
-        device.Update(resource, source, 32, 0, subresource, &box);
-        const auto errors = device.TakeErrors();
-        EXPECT_LE(errors.size(), 1u);
-        return errors.empty() ? S_OK : errors[0];
+TEST_P(CpuAccess, UpdatesWriteWhatFits) {
+    using Box = D3D10_DDI_BOX;
+    const ByteVector before = Pattern(8 * 8 * 4, 1), after = Pattern(1024, 2);
+    const auto update = [&](D3D10DDI_HRESOURCE resource, const Box& box, UINT subresource = 0) {
+        device.Update(resource, after.data(), 32, 0, subresource, &box);
     };
     for (const UINT bind : {kConstants, kVertices, kSampled}) {
-        const auto buffer = device.Create(Buffer{.size = 64, .bind = bind}, contents.data());
-        EXPECT_EQ(errorOf(buffer, other.data(), {8, 0, 0, 8, 1, 1}), S_OK) << "nothing to write";
-        EXPECT_EQ(errorOf(buffer, nullptr, {0, 0, 0, 64, 1, 1}), kErrNullArgument);
-        for (const D3D10_DDI_BOX& outside : {D3D10_DDI_BOX{60, 0, 0, 68, 1, 1}, {-4, 0, 0, 8, 1, 1}})
-            EXPECT_EQ(errorOf(buffer, other.data(), outside), E_INVALIDARG);
-        EXPECT_EQ(ReadMapped(device, buffer, {64}), ByteVector(contents.begin(), contents.begin() + 64));
+        const auto buffer = device.Create(Buffer{.size = 64, .bind = bind}, before.data());
+        ByteVector expected(before.begin(), before.begin() + 64);
+        for (const Box& nothing : {Box{8, 0, 0, 8, 1, 1}, {64, 0, 0, 68, 1, 1}, {-4, 0, 0, 8, 1, 1}})
+            update(buffer, nothing);
+        EXPECT_EQ(ReadMapped(device, buffer, {64}), expected);
+        update(buffer, {60, 0, 0, 68, 1, 1});
+        std::copy_n(after.begin(), 4, expected.begin() + 60);
+        EXPECT_EQ(ReadMapped(device, buffer, {64}), expected);
     }
-    const D3D10_DDIARG_SUBRESOURCE_UP initial{contents.data(), 32, 0};
-    const auto texture = device.Create(Texture{.width = 8, .height = 8, .bind = kSampled}, {&initial, 1});
-    EXPECT_EQ(errorOf(texture, nullptr, {0, 0, 0, 8, 8, 1}), kErrNullArgument);
-    EXPECT_EQ(errorOf(texture, other.data(), {0, 0, 0, 8, 8, 1}, 7), E_INVALIDARG);
-    for (const D3D10_DDI_BOX& outside :
-         {D3D10_DDI_BOX{0, 0, 0, 9, 8, 1}, {0, 0, 0, 8, 9, 1}, {0, 0, 0, 8, 8, 2}, {-1, 0, 0, 8, 8, 1}})
-        EXPECT_EQ(errorOf(texture, other.data(), outside), E_INVALIDARG);
-    EXPECT_EQ(device.Contents<uint8_t>(texture), contents);
+    const D3D10_DDIARG_SUBRESOURCE_UP initial{before.data(), 32, 0};
+    for (const Box& larger : {Box{0, 0, 0, 9, 8, 1}, {0, 0, 0, 8, 9, 1}, {0, 0, 0, 8, 8, 2}}) {
+        const auto texture = device.Create(Texture{.width = 8, .height = 8, .bind = kSampled}, {&initial, 1});
+        for (const Box& nothing : {Box{8, 0, 0, 9, 8, 1}, {-1, 0, 0, 8, 8, 1}}) update(texture, nothing);
+        update(texture, {0, 0, 0, 8, 8, 1}, 7);
+        EXPECT_EQ(device.Contents<uint8_t>(texture), before);
+        update(texture, larger);
+        EXPECT_EQ(device.Contents<uint8_t>(texture), ByteVector(after.begin(), after.begin() + before.size()));
+    }
+}
 
+TEST_P(CpuAccess, UpdatesFromNowhereChangeNothing) {
+    device.bearsAllErrors = true;
+    const ByteVector contents = Pattern(64, 1);
+    for (const UINT bind : {kConstants, kVertices, kSampled}) {
+        const auto buffer = device.Create(Buffer{.size = 64, .bind = bind}, contents.data());
+        device.Update(buffer, nullptr);
+        EXPECT_THAT(device.TakeErrors(), ElementsAre(kErrNullArgument));
+        EXPECT_EQ(ReadMapped(device, buffer, {64}), contents);
+    }
     // Nor do they take the place of a clear that waits.
     const auto target = device.Create(Texture{.bind = kTarget});
     device.ClearRenderTargetView(device.Create(host::RenderTargetView{target}), kRed.data());

@@ -188,6 +188,8 @@ TEST_P(Resources, ShownSurfacesAreDestroyedAfterTheirLastBatch) {
 // What a runtime may hand to the driver, and this one's own code would not.
 class ImpossibleResources : public DeviceTest {
 protected:
+    ImpossibleResources() { device.bearsAllErrors = true; }
+
     HRESULT Create(const D3D11DDIARG_CREATERESOURCE* record) {
         device.CreateResource(record, handle, nullptr);
         EXPECT_EQ(Object(), nullptr);
@@ -225,6 +227,8 @@ TEST_P(ImpossibleResources, AreRefused) {
         host::ResourceRecord record(texture);
         const D3D11DDIARG_CREATERESOURCE arguments = record.Get();
         EXPECT_EQ(Create(&arguments), result);
+        const UINT primaryFlags = texture.primary ? arguments.pPrimaryDesc->DriverFlags : 0;
+        EXPECT_EQ(primaryFlags, texture.primary ? DXGI_DDI_PRIMARY_DRIVER_FLAG_NO_SCANOUT : 0);
     }
     for (const D3D10DDI_MIPINFO& empty : {D3D10DDI_MIPINFO{0, 8, 8}, {8, 0, 8}, {8, 8, 0}}) {
         host::ResourceRecord record(Texture{.dimension = k3D});

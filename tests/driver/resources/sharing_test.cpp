@@ -88,6 +88,7 @@ TEST_P(SharedResources, KeepTheirSamples) {
 }
 
 TEST_P(SharedResources, KeepTheSizeOfTheirStructures) {
+    other.bearsAllErrors = true;
     constexpr UINT kStride = 12, kCount = 5;
     const auto buffer =
         device.Create(host::Buffer{.size = kCount * kStride,
@@ -147,9 +148,10 @@ TEST_P(SharedResources, ForeignDataIsRefused) {
     const D3D10DDIARG_OPENRESOURCE kCases[] = {{1, &info}, {0, &info}, {0xFFFFFFFF, &info}, {1, nullptr}};
     for (const auto& open : kCases) {
         other.OpenResource(&open, handle, nullptr);
-        EXPECT_THAT(other.TakeErrors(), ElementsAre(E_INVALIDARG));
+        EXPECT_THAT(other.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
         EXPECT_EQ(*static_cast<void**>(memory.Address()), nullptr);
     }
+    other.bearsAllErrors = true;
     other.OpenResource(nullptr, handle, nullptr);
     EXPECT_THAT(other.TakeErrors(), ElementsAre(kErrNullArgument));
 }

@@ -73,6 +73,7 @@ TEST_P(Shaders, AreDrawnWithWhileTheyAreShown) {
 }
 
 TEST_P(Shaders, WhatIsNoShaderOfTheStageIsRefused) {
+    device.bearsAllErrors = true;
     const host::Shader pixel = PixelShader(1);
     uintptr_t memory[5] = {1};
     const D3D10DDI_HSHADER handle{memory};
@@ -95,21 +96,19 @@ TEST_P(Shaders, WhatIsNoShaderOfTheStageIsRefused) {
     }
 }
 
-TEST_P(Shaders, AFailedCompileIsReportedOnce) {
+TEST_P(Shaders, AFailedCompileIsReportedByTheCreationThatWaitsForIt) {
     // By the creation that has compiled,
     TheCompiler().FailNext(1);
     EXPECT_FALSE(device.Create(ShaderFromText(kShaderOfStage[1])).pDrvPrivate);
     EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
 
-    // or else by the first who needs the program. Pixel shaders are compiled in haste first, and then once more.
+    // or else it leaves the stage off. Pixel shaders are compiled in haste first, and then once more.
     TheCompiler().FailNext(1);
     EXPECT_NE(CommentOn(device, device.Create(PixelShader(3))), "");
     EXPECT_THAT(device.TakeErrors(), IsEmpty());
     TheCompiler().FailNext(2);
     const auto refused = device.Create(PixelShader(1));
     EXPECT_TRUE(refused.pDrvPrivate);
-    EXPECT_EQ(CommentOn(device, refused), "");
-    EXPECT_THAT(device.TakeErrors(), ElementsAre(E_OUTOFMEMORY));
     EXPECT_EQ(CommentOn(device, refused), "");
     EXPECT_THAT(device.TakeErrors(), IsEmpty());
 

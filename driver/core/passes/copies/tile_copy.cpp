@@ -166,6 +166,14 @@ HRESULT UploadRow(Device& device, Resource& resource, const TileShape& shape, co
     return hr;
 }
 
+// An application that asks for tiles that there aren't gets what fits.
+void Tell(Device& device, HRESULT hr, ErrorSite site) {
+    if (hr == E_INVALIDARG)
+        LogError(device, hr, site);
+    else if (Failed(hr))
+        ReportOnce(device, hr, site);
+}
+
 }  // namespace
 
 // --- device functions ------------------------------------------------------------------------------------------------
@@ -178,7 +186,7 @@ void DDI_CALL CopyTiles(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hTiledResou
     const TileRegion region{ResourceFrom(hTiledResource), pStart, pRegionSize};
     Resource* const buffer = ResourceFrom(hBuffer);
     if (!buffer || !buffer->desc.IsBuffer() || buffer->desc.IsTilePool())
-        return ReportError(device, E_INVALIDARG, region.Site());
+        return Tell(device, E_INVALIDARG, region.Site());
     EndEarlierUse(device, flags);
     if (Failed(SettleMemory(device, *buffer))) return;
 
@@ -188,7 +196,7 @@ void DDI_CALL CopyTiles(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hTiledResou
         if (first > size || uint64_t{row.count} * kTileBytes > size - first) return E_INVALIDARG;
         return ResultOfPass(CopyRow(device, *region.resource, shape, row, BytesOf(*buffer, first), direction));
     });
-    if (Failed(hr)) ReportOnce(device, hr, region.Site());
+    Tell(device, hr, region.Site());
 }
 
 void DDI_CALL UpdateTiles(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst,
@@ -202,7 +210,7 @@ void DDI_CALL UpdateTiles(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hDst,
         return UploadRow(device, *region.resource, shape, row,
                          static_cast<const std::byte*>(pData) + static_cast<size_t>(offset));
     });
-    if (Failed(hr)) ReportOnce(device, hr, region.Site());
+    Tell(device, hr, region.Site());
 }
 
 }  // namespace CORE

@@ -79,7 +79,7 @@ void ResolveSamples(Device& device, Resource& to, uint32_t toSubresource, Resour
                     uint32_t format) {
     const FormatInfo& info = FormatOf(format);
     if (!CanResolve(to, toSubresource, from, fromSubresource, info))
-        return ReportError(device, E_INVALIDARG, ErrorSite::RenderTargetView);
+        return LogError(device, E_INVALIDARG, ErrorSite::RenderTargetView);
     if (Failed(PrepareResourceForUse(device, from)) || Failed(PrepareResourceForUse(device, to))) return;
 
     const TexelFormat texels{SurfaceFormatOf(format, false), info.elementBytes};

@@ -29,13 +29,14 @@ namespace {
     return IsPending(device, late.added) && (!part || (part->left < late.end && part->right > late.begin));
 }
 
-// Buffers that applications write again and again have free slots for new contents, so nobody waits.
+// Buffers that applications write again and again have free slots for new contents, so nobody waits. What reaches beyond
+// the buffer is left out.
 void WriteBuffer(Device& device, Resource& buffer, const D3D10_DDI_BOX* part, const void* contents, UINT copyFlags) {
     if (part && IsEmpty(*part)) return;
     const uint32_t size = buffer.desc.ByteSize();
-    const uint32_t left = part ? part->left : 0, right = part ? part->right : size;
+    const uint32_t left = part ? part->left : 0, right = part ? std::min<uint32_t>(part->right, size) : size;
     if (!contents) return ReportError(device, kErrNullArgument, ErrorSite::UpdateConstantBuffer);
-    if (left > right || right > size) return ReportError(device, E_INVALIDARG, ErrorSite::UpdateConstantBuffer);
+    if (left >= right) return;
 
     const bool addsOnly = copyFlags & D3D11_1DDI_COPY_NO_OVERWRITE && !HasLateWrites(device, buffer, part);
     const bool replacesAll = right - left == size || copyFlags & D3D11_1DDI_COPY_DISCARD;
@@ -197,11 +198,6 @@ HRESULT WriteInPlace(Device& device, const Update& update) {
     return hr;
 }
 
-HRESULT Check(const Update& update) {
-    if (!update.rows) return kErrNullArgument;
-    return IsInside(update.box, update.resource.desc, update.subresource) ? S_OK : E_INVALIDARG;
-}
-
 HRESULT Upload(Device& device, const Update& update) {
     const ResourceDesc& desc = update.resource.desc;
     if (Succeeded(WriteInPlace(device, update))) return S_OK;
@@ -266,14 +262,14 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
     }
     const Update update{*resource,
                         dstSubresource,
-                        pDstBox ? *pDstBox : BoxOf(desc, dstSubresource),
+                        PartInside(pDstBox ? *pDstBox : BoxOf(desc, dstSubresource), desc, dstSubresource),
                         static_cast<const std::byte*>(pSysMem),
                         rowPitch,
                         depthPitch};
     if (IsEmpty(update.box)) return;
     const bool isReplaced = copyFlags == D3D11_1DDI_COPY_DISCARD && !device.predicationEnabled;  // else it may stay
-    HRESULT hr = Check(update);
-    if (Succeeded(hr)) {
+    HRESULT hr = pSysMem ? S_OK : kErrNullArgument;
+    if (pSysMem) {
         if (isReplaced) DropClear(*resource);
         if (Failed(SettleMemory(device, *resource))) return;
         const bool hasAuxiliary = resource->extension && TakesAuxiliary(device, *resource);

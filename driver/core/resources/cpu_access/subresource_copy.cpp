@@ -115,11 +115,19 @@ D3D10_DDI_BOX BoxOf(const ResourceDesc& desc, uint32_t subresource) {
 }
 
 bool IsInside(const D3D10_DDI_BOX& box, const ResourceDesc& desc, uint32_t subresource) {
+    const D3D10_DDI_BOX part = PartInside(box, desc, subresource);
+    return !IsEmpty(part) && part.right == box.right && part.bottom == box.bottom && part.back == box.back;
+}
+
+D3D10_DDI_BOX PartInside(const D3D10_DDI_BOX& box, const ResourceDesc& desc, uint32_t subresource) {
+    if (subresource >= desc.SubresourceCount() || box.left < 0 || box.top < 0 || box.front < 0) return {};
     const FormatInfo& format = desc.Format();
     const D3D10_DDI_BOX all = BoxOf(desc, subresource);
-    return subresource < desc.SubresourceCount() && box.left >= 0 && box.top >= 0 && box.front >= 0 &&
-           box.right <= RoundUp<INT>(all.right, format.blockWidth) &&
-           box.bottom <= RoundUp<INT>(all.bottom, format.blockHeight) && box.back <= all.back;
+    const INT bottom = std::min(box.bottom, RoundUp<INT>(all.bottom, format.blockHeight));
+    if (format.planeCount > 1 && bottom != box.bottom) return {};
+    return {box.left,  box.top,
+            box.front, std::min(box.right, RoundUp<INT>(all.right, format.blockWidth)),
+            bottom,    std::min(box.back, all.back)};
 }
 
 uint32_t RowBytesOf(const FormatInfo& format, const D3D10_DDI_BOX& box) {

@@ -13,6 +13,10 @@ D3D10_DDI_BOX BoxOf(const ResourceDesc& desc, uint32_t subresource);
 // For boxes from outside. Blocks of a compressed format may stand out over the edges of a mip.
 bool IsInside(const D3D10_DDI_BOX& box, const ResourceDesc& desc, uint32_t subresource);
 
+// What such a box leaves when it ends where the subresource does. Empty when it begins elsewhere, and where a second
+// plane of its rows would be looked for at another place.
+D3D10_DDI_BOX PartInside(const D3D10_DDI_BOX& box, const ResourceDesc& desc, uint32_t subresource);
+
 inline bool IsEmpty(const D3D10_DDI_BOX& box) {
     return box.left >= box.right || box.top >= box.bottom || box.front >= box.back;
 }

@@ -62,7 +62,7 @@ void NoteMapped(Device& device, const Resource& resource) {
         ReferenceTiles(device, *resource.tiles, resource.main.lastWriteFence >= device.commands.batchFence);
 }
 
-// Runs update(whether the resource changes its pool). Without a pool it keeps the one that it has.
+// Runs update(whether the resource changes its pool).
 template <class Update>
 HRESULT ChangeMappings(Device& device, Resource& resource, const std::shared_ptr<TilePool>& pool, Update update) {
     TileMappings& tiles = *resource.tiles;
@@ -106,7 +106,8 @@ HRESULT DDI_CALL UpdateTileMappings(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE
         return Reported(device, E_INVALIDARG, ErrorSite::TileMappings);
     EndEarlierUse(device, flags);
 
-    const std::shared_ptr<TilePool> pool = poolResource ? poolResource->tilePool : nullptr;
+    // Without a pool it goes on with the one that it has.
+    const std::shared_ptr<TilePool> pool = poolResource ? poolResource->tilePool : resource->tiles->pool;
     const HRESULT hr = ChangeMappings(device, *resource, pool, [&](bool isNewPool) {
         return device.adapter.layouts->UpdateTileMappings(
             *resource->main.layout, {numRegions, pRegionStarts, pRegionSizes},

@@ -70,13 +70,21 @@ void DescribeSlices(const Resource& resource, const View& view, SurfaceState& st
     }
 }
 
-HRESULT ShowTexture(const Device& device, const Resource& resource, D3D10DDIRESOURCE_TYPE dimension,
-                    const ViewRange& range, ViewUse use, View& view) {
-    const ResourceDesc& desc = resource.desc;
-    if (range.mips == 0 || uint64_t{range.mip} + range.mips > desc.mipLevels) return E_INVALIDARG;
+// E_INVALIDARG for a mip or slice that the texture doesn't have.
+HRESULT CountAll(const ResourceDesc& desc, ViewRange& range) {
+    if (range.mip >= desc.mipLevels) return E_INVALIDARG;
     const uint32_t slices = desc.IsVolume() ? std::max(desc.mip0.TexelDepth >> range.mip, 1u) : desc.arraySize;
-    const uint64_t count = range.count == ViewRange::kAll ? slices : range.count;
-    if (count == 0 || range.first + count > slices) return E_INVALIDARG;
+    if (range.first >= slices) return E_INVALIDARG;
+    if (range.mips == kAllInView) range.mips = desc.mipLevels - range.mip;
+    if (range.count == kAllInView) range.count = slices - range.first;
+    const bool isInside = range.mip + uint64_t{range.mips} <= desc.mipLevels && range.first + range.count <= slices;
+    return isInside && range.mips > 0 && range.count > 0 ? S_OK : E_INVALIDARG;
+}
+
+HRESULT ShowTexture(const Device& device, const Resource& resource, D3D10DDIRESOURCE_TYPE dimension, ViewRange range,
+                    ViewUse use, View& view) {
+    const ResourceDesc& desc = resource.desc;
+    if (const HRESULT hr = CountAll(desc, range); Failed(hr)) return hr;
 
     const uint32_t texelBytes = desc.Format().elementBytes;
     const uint32_t viewedBytes = FormatOf(view.format).elementBytes;
@@ -86,8 +94,9 @@ HRESULT ShowTexture(const Device& device, const Resource& resource, D3D10DDIRESO
     view.firstMip = range.mip;
     view.mipCount = range.mips;
     view.firstSlice = static_cast<uint32_t>(range.first);
-    view.sliceCount = static_cast<uint32_t>(count);
-    view.coversResource = range.mips == desc.mipLevels && count == slices && desc.Format().planeCount == 1;
+    view.sliceCount = static_cast<uint32_t>(range.count);
+    const uint32_t slices = desc.IsVolume() ? desc.mip0.TexelDepth : desc.arraySize;
+    view.coversResource = range.mips == desc.mipLevels && range.count == slices && desc.Format().planeCount == 1;
 
     const bool isWrittenCube = dimension == D3D10DDIRESOURCE_TEXTURECUBE && use == ViewUse::Written;
     SurfaceState& state = view.surfaceState;

@@ -7,12 +7,10 @@ namespace CORE {
 
 // A part of a resource, whichever record of the runtime asks for it.
 struct ViewRange {
-    static constexpr uint64_t kAll = ~0ull;
-
     uint32_t mip = 0;
-    uint32_t mips = 1;
+    uint32_t mips = 1;   // kAllInView: all from the first one on
     uint64_t first = 0;  // slices, or elements of a buffer
-    uint64_t count = 1;
+    uint64_t count = 1;  // the same for slices
     uint32_t bufferFlags = 0;
 };
 

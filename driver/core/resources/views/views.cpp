@@ -69,9 +69,10 @@ ViewRange RangeOf(const D3D11DDIARG_CREATESHADERRESOURCEVIEW& arguments) {
         case D3D11DDIRESOURCE_BUFFEREX:
             return ElementsOf(arguments.BufferEx);
         case D3D10DDIRESOURCE_TEXTURE3D:
-            return {volume.MostDetailedMip, volume.MipLevels, 0, ViewRange::kAll};
+            return {volume.MostDetailedMip, volume.MipLevels, 0, kAllInView};
         case D3D10DDIRESOURCE_TEXTURECUBE:
-            return {cube.MostDetailedMip, cube.MipLevels, cube.First2DArrayFace, uint64_t{cube.NumCubes} * kCubeFaces};
+            return {cube.MostDetailedMip, cube.MipLevels, cube.First2DArrayFace,
+                    cube.NumCubes == kAllInView ? kAllInView : uint64_t{cube.NumCubes} * kCubeFaces};
         default:
             return {array.MostDetailedMip, array.MipLevels, array.FirstArraySlice, array.ArraySize};
     }

@@ -99,7 +99,7 @@ constexpr auto PassSteps() {
                               &Slots::pfnDispatch, &Slots::pfnDispatchIndirect, &Slots::pfnResourceUpdateSubresourceUP,
                               &Slots::pfnResourceCopy, &Slots::pfnResourceResolveSubresource, &Slots::pfnGenMips,
                               &Slots::pfnClearUnorderedAccessViewUint, &Slots::pfnClearUnorderedAccessViewFloat,
-                              &Slots::pfnClearView, &Slots::pfnDiscard});
+                              &Slots::pfnClearView});
     if constexpr (Entry(entry).IsAmong({&Slots::pfnFlush}))
         return Steps<EndsReleased, MakesHeldCopy>();
     else if constexpr (mayUseTexels)

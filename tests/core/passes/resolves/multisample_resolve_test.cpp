@@ -184,10 +184,14 @@ TEST(SUITE(ResolvesOfClearedBlocks), HappenWholeOrNotAtAll) {
     }
 }
 
-TEST_F(SUITE(Resolves), RefuseSourcesOfOneSample) {
+TEST_F(SUITE(Resolves), LeaveOutSourcesOfOneSample) {
     const host::Texture texture{.width = 8, .height = 8, .bind = kTarget};
-    device.ResourceResolveSubresource(device.Create(texture), 0, device.Create(texture), 0, texture.format);
-    EXPECT_THAT(device.TakeErrors(), testing::ElementsAre(E_INVALIDARG));
+    const std::vector<uint32_t> red(8 * 8, kRedTexel);
+    const D3D10_DDIARG_SUBRESOURCE_UP contents{red.data(), 32, 0};
+    const auto target = device.Create(texture);
+    device.ResourceResolveSubresource(target, 0, device.Create(texture, {&contents, 1}), 0, texture.format);
+    device.Finish();
+    EXPECT_THAT(device.Contents(target), testing::Each(0u));
 }
 
 }  // namespace

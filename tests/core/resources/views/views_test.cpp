@@ -329,11 +329,12 @@ TEST_F(SUITE(Views), AreCreatedWhileTheirResourceChangesMemory) {
 // --- refusals ------------------------------------------------------------------------------------------------------
 
 TEST_F(SUITE(Views), RefuseWhatTheResourceDoesNotHave) {
+    device.bearsAllErrors = true;
     const host::Texture array{
         .width = 16, .height = 16, .bind = kSampled | kTarget | kAccessed, .mips = 3, .slices = 4};
     const D3D10DDI_HRESOURCE texture = device.Create(array);
     const D3D10DDI_HRESOURCE buffer = device.Create(host::Buffer{.size = 64, .bind = kSampled});
-    constexpr UINT kHuge = 0xFFFFFFFF;
+    constexpr UINT kHuge = kAllInView - 1;
 
     const host::ShaderResourceView kBad[] = {
         {.resource = texture, .mip = 2, .mips = 2},
@@ -357,6 +358,7 @@ TEST_F(SUITE(Views), RefuseWhatTheResourceDoesNotHave) {
 }
 
 TEST_F(SUITE(Views), NeedAResource) {
+    device.bearsAllErrors = true;
     std::array<uint32_t, 5> privateMemory;
     const D3D10DDI_HRENDERTARGETVIEW view{privateMemory.data()};
     const D3D10DDIARG_CREATERENDERTARGETVIEW ofNothing{};

@@ -50,6 +50,7 @@ TEST_P(ProfiledApplications, AreToldWhatACreationLacks) {
     const RunningAs process("xcom2.exe");
     host::Adapter adapter(info);
     host::Device device(adapter);
+    device.bearsAllErrors = true;
     std::vector<uintptr_t> memory(device.CalcPrivateResourceSize(nullptr));
     device.CreateResource(nullptr, {memory.data()}, nullptr);
     EXPECT_THAT(device.TakeErrors(), testing::ElementsAre(kErrNullArgument));

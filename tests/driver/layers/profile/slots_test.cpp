@@ -84,7 +84,7 @@ TEST(ProfileSlots, LookForHeldCopiesWhereverTexelsAreUsed) {
               "DrawIndexed Draw DrawIndexedInstanced DrawInstanced ResourceCopyRegion ResourceUpdateSubresourceUP "
               "DrawAuto ClearRenderTargetView Flush GenMips ResourceCopy ResourceResolveSubresource "
               "DrawIndexedInstancedIndirect DrawInstancedIndirect ClearUnorderedAccessViewUint "
-              "ClearUnorderedAccessViewFloat Dispatch DispatchIndirect Discard ClearView ");
+              "ClearUnorderedAccessViewFloat Dispatch DispatchIndirect ClearView ");
 }
 
 TEST(ProfileSlots, AreNearlyAllOpenToTheLibrary) {

@@ -254,17 +254,17 @@ TEST_P(TargetClears, LeaveTexelsForLater) {
     }
 }
 
-// Discarding a part is no reason to drop a clear of the whole.
-TEST_P(TargetClears, AreDroppedWithTheContents) {
+// A discard is a hint. Runtimes differ in whether they pass an object or its address.
+TEST_P(TargetClears, AreKeptWhateverIsDiscarded) {
     const auto target = device.Create(host::Texture{.width = 2, .height = 1, .bind = D3D10_DDI_BIND_RENDER_TARGET});
     const auto view = device.Create(host::RenderTargetView{target});
-    const D3D10_DDI_RECT part{0, 0, 1, 1};
-    for (const UINT parts : {0, 1}) {
+    auto passed = view;
+    for (void* const object : {view.pDrvPrivate, static_cast<void*>(&passed)}) {
         device.ClearRenderTargetView(view, kRed.data());
-        device.Discard(D3D10DDI_HT_RENDERTARGETVIEW, view.pDrvPrivate, &part, parts);
+        device.Discard(D3D10DDI_HT_RENDERTARGETVIEW, object, nullptr, 0);
         device.Map(target, D3D10_DDI_MAP_READ);
         device.Unmap(target);
-        EXPECT_THAT(device.Contents(target), testing::Each(parts ? kRedTexel : 0u));
+        EXPECT_THAT(device.Contents(target), testing::Each(kRedTexel));
     }
 }
 

@@ -263,6 +263,7 @@ TEST_P(TiledResources, WaitForOneAnother) {
 }
 
 TEST_P(TiledResources, RefuseWhatCannotBeMapped) {
+    device.bearsAllErrors = true;
     const Texture kImpossible[] = {
         {.width = 8, .height = 8, .format = DXGI_FORMAT_R24G8_TYPELESS, .bind = kDepth},
         {.width = 8, .height = 8, .format = DXGI_FORMAT_R32G32B32_FLOAT, .bind = kSampled},
@@ -299,9 +300,24 @@ TEST_P(TiledResources, RefuseWhatCannotBeMapped) {
     device.ResizeTilePool(texture, kTile);
     device.ResizeTilePool(pool, uint64_t{1} << 40);
     constexpr HRESULT kNullArgument = static_cast<HRESULT>(0x88760885);
-    EXPECT_THAT(device.TakeErrors(), ElementsAre(kNullArgument, E_INVALIDARG, E_INVALIDARG, E_INVALIDARG, E_INVALIDARG,
-                                                 E_INVALIDARG, E_INVALIDARG, E_OUTOFMEMORY));
+    EXPECT_THAT(device.TakeErrors(), ElementsAre(kNullArgument, E_INVALIDARG, E_OUTOFMEMORY)) << "copies do what fits";
     EXPECT_EQ(Map(texture, pool), S_OK);
+}
+
+// Mapped without a pool, tiles go to other places of the one that the resource has.
+TEST_P(TiledResources, GoOnWithTheirPool) {
+    const auto buffer = device.Create(Buffer{.size = 2 * kTile, .bind = kVertices, .misc = kTiled});
+    ASSERT_EQ(Map(buffer, CreatePool(4)), S_OK);
+    const Start tiles[] = {{.X = 0}, {.X = 1}};
+    const Size one{.NumTiles = 1}, two{.NumTiles = 2};
+    device.UpdateTiles(buffer, &tiles[0], &two, Pattern(2 * kTile, 1).data(), 0);
+    const UINT flags = 0, second = 1;
+    ASSERT_EQ(device.UpdateTileMappings(buffer, 1, &tiles[0], &one, {}, 1, &flags, &second, nullptr, 0), S_OK);
+    const auto copy = device.Create(Buffer{.size = 2 * kTile, .usage = kStaging});
+    device.ResourceCopy(copy, buffer);
+    const ByteVector contents = ReadMapped(device, copy, {2 * kTile, 1});
+    EXPECT_TRUE(std::equal(&contents[0], &contents[kTile], &contents[kTile]));
+    EXPECT_EQ(contents[0], Pattern(2 * kTile, 1)[kTile]);
 }
 
 // Some tiles may lead to a pool since a change to it failed, but none does after another change.
