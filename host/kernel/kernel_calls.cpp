@@ -17,10 +17,21 @@ constexpr std::array kReleases = {
     KernelCall::Evict,
 };
 
+constexpr std::array kOfContext = {
+    KernelCall::Escape,
+    KernelCall::SubmitCommand,
+    KernelCall::WaitForSynchronizationObjectFromGpu,
+    KernelCall::SignalSynchronizationObjectFromGpu,
+};
+
 }  // namespace
 
 bool IsRelease(KernelCall call) {
     return std::ranges::find(kReleases, call) != kReleases.end();
+}
+
+bool NeedsContext(KernelCall call) {
+    return std::ranges::find(kOfContext, call) != kOfContext.end();
 }
 
 void PlannedFailures::Plan(KernelCall call, uint32_t nth, HRESULT result) {

@@ -28,6 +28,9 @@ constexpr std::string_view NameOf(KernelCall call) {
 // Whether the call gives something back. That works to the last, and never fails for want of memory.
 bool IsRelease(KernelCall call);
 
+// Whether the call takes a context, as presents do, too.
+bool NeedsContext(KernelCall call);
+
 // Counts calls, and answers some of them in the kernel driver's place.
 class PlannedFailures {
 public:

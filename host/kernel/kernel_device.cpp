@@ -1,17 +1,34 @@
 #include "host/kernel/kernel_device.h"
 
+#include "host/kernel/any_threads_work.h"
 #include "host/kernel/faults.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
 #include <cstring>
 #include <new>
+#include <optional>
 #include <ostream>
 #include <sstream>
 #include <string>
 #include <utility>
 
 namespace host {
+
+class KernelDevice::ContextCall {
+public:
+    ContextCall(KernelDevice& device, std::string_view name) : device_(device) {
+        if (device.contextCalls_++ != 0) Refuse(name, " comes while another thread uses the context");
+        if (AnyThreadsWork::IsGoingOn()) Refuse(name, " comes from where any thread may be at work");
+    }
+    ~ContextCall() { --device_.contextCalls_; }
+    ContextCall(const ContextCall&) = delete;
+
+private:
+    static void Refuse(std::string_view name, const char* why) { ReportFault(std::string(name) + why); }
+
+    KernelDevice& device_;
+};
 
 // The way in, the same for all callbacks: whose device it is, failures that a test planned, one call at a time.
 struct KernelEntry {
@@ -26,6 +43,8 @@ struct KernelEntry {
     static HRESULT Run(KernelCall name, RuntimeHandle hDevice, const void* arguments, Call call) {
         KernelDevice* device = Find(NameOf(name), hDevice, arguments);
         if (!device) return E_INVALIDARG;
+        std::optional<KernelDevice::ContextCall> contextCall;
+        if (NeedsContext(name)) contextCall.emplace(*device, NameOf(name));
         const std::scoped_lock lock(device->state_.mutex);
         device->state_.NoteCall(NameOf(name));
         const HRESULT planned = device->state_.failures.Count(name);
@@ -57,6 +76,7 @@ struct KernelEntry {
     }
 
     static HRESULT Show(KernelDevice& device, D3DKMT_HANDLE context, host::Present present) {
+        const KernelDevice::ContextCall contextCall(device, "pfnPresentCb");
         const std::scoped_lock lock(device.state_.mutex);
         if (device.scheduler_.IsRemoved()) return D3DDDIERR_DEVICEREMOVED;
         if (!device.scheduler_.HasContext(context)) return RefuseArgument("a present needs the device's context");

@@ -10,6 +10,7 @@
 #include "host/kernel/presentation.h"
 #include "host/kernel/scheduler.h"
 
+#include <atomic>
 #include <cstddef>
 #include <functional>
 #include <iosfwd>
@@ -80,6 +81,9 @@ public:
 private:
     friend struct KernelEntry;
 
+    // A callback that takes a context. It is a fault where the thread that draws doesn't make it, or makes another one.
+    class ContextCall;
+
     std::unique_lock<std::mutex> LockAfterCatchUp() const;
 
     Kernel& kernel_;
@@ -87,6 +91,7 @@ private:
     AddressSpace addresses_;
     Scheduler scheduler_;
     MemoryManager memory_;
+    std::atomic<uint32_t> contextCalls_ = 0;  // that are going on
     std::vector<Present> presents_;
     HRESULT presentResult_ = S_OK;
 };

@@ -142,6 +142,8 @@ private:
         RuntimeHandle name;  // the driver may still use it when the object is gone, so it never comes again
         std::function<void()> destroy;
         std::optional<ResourceRecord> resource;
+
+        bool IsPrimary() const { return resource && resource->IsPrimary(); }
     };
 
     template <class Handle, class Size, class Creator, class Destroyer>

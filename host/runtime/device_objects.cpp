@@ -2,6 +2,8 @@
 #include "host/runtime/device.h"
 #include "host/runtime/surface_reader.h"
 
+#include "host/kernel/any_threads_work.h"
+
 #include <algorithm>
 #include <atomic>
 #include <stdexcept>
@@ -28,6 +30,7 @@ Handle Device::CreateObject(Size size, Creator create, Destroyer destroy, std::o
         std::make_unique<Object>(Object{HandleMemory(size(), misalignment), NextName(), {}, std::move(resource)});
     const Handle handle{object->memory.Address()};
     object->destroy = [destroy, handle] { destroy(handle); };
+    const AnyThreadsWork work(object->IsPrimary());
     const uint32_t errorsBefore = errorsOnThisThread_;
     create(handle, object->name);
     const bool failed = errorsOnThisThread_ != errorsBefore;

@@ -79,6 +79,7 @@ public:
     const D3D11DDIARG_CREATERESOURCE& Record() const { return record_; }
     const D3D10DDI_MIPINFO& Mip(UINT mip) const { return mips_[mip]; }
     bool IsBuffer() const { return record_.ResourceDimension == D3D10DDIRESOURCE_BUFFER; }
+    bool IsPrimary() const { return primary_.has_value(); }
 
 private:
     D3D11DDIARG_CREATERESOURCE record_{};

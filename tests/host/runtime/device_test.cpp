@@ -206,6 +206,24 @@ TEST_F(HostDevice, OpensTheMemoryOfAnother) {
     EXPECT_THAT(other.Contents(opened), ElementsAre(value));
 }
 
+TEST_F(HostDevice, KeepsTheContextFromWhoeverCreatesObjects) {
+    static RuntimeHandle hRTAdapter;
+    hRTAdapter = adapter.kernel.Handle();
+    FakeDriver::fillFunctions = [](D3D11DDI_DEVICEFUNCS& table) {
+        FillFunctions(table);
+        table.pfnCreateQuery = [](D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_CREATEQUERY* creation,
+                                  D3D10DDI_HQUERY query, RuntimeHandle hRTQuery) DDI_CALL {
+            CreateQuery(hDevice, creation, query, hRTQuery);
+            D3DDDICB_ESCAPE escape{.hDevice = FakeDriver::device.hRTDevice};
+            FakeDriver::device.pKTCallbacks->pfnEscapeCb(hRTAdapter, &escape);
+        };
+    };
+    device.emplace(adapter);
+    const host::ExpectFaults faults;
+    device->Create(D3D10DDIARG_CREATEQUERY{});
+    EXPECT_THAT(faults.texts, ElementsAre(HasSubstr("pfnEscapeCb comes from where any thread")));
+}
+
 TEST_F(HostDevice, LetsTheDriverFreeMemoryByTheNameOfADestroyedResource) {
     static RuntimeHandle name;
     FakeDriver::fillFunctions = [](D3D11DDI_DEVICEFUNCS& table) {
