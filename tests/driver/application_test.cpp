@@ -1,11 +1,12 @@
 // An application that does everything at random finds the same in its resources, whatever its adapter can do, however
-// often its work is submitted, and whoever creates what it loads.
+// often its work is submitted, and whoever creates what it loads and releases that.
 #include "kernel_driver/adapter_fields.h"
 #include "tests/device_test.h"
 #include "tests/drawing.h"
 #include "tests/driver/adapter_kinds.h"
 #include "tests/driver/heap_failures.h"
 #include "tests/driver/layers/recorded_state.h"
+#include "tests/driver/releasing_threads.h"
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"
 
@@ -118,10 +119,15 @@ struct Loaded {
     D3D10DDI_HSHADERRESOURCEVIEW source;
     D3D10DDI_HSHADER shader;
 
-    void Destroy(host::Device& device) const {
-        device.Destroy(shader);
-        device.Destroy(source);
-        device.Destroy(texture);
+    void Unbind(host::Device& device) const {
+        device.Unbind(shader);
+        device.Unbind(source);
+    }
+    // On any thread.
+    void Release(host::Device& device) const {
+        device.Release(shader);
+        device.Release(source);
+        device.Release(texture);
     }
 };
 
@@ -144,7 +150,8 @@ Loaded LoadNth(host::Device& device, uint32_t number) {
     return loaded;
 }
 
-// Loads one thing after the other, on two threads of its own or when it is asked. The threads often fail before.
+// Loads one thing after the other, on two threads of its own or when it is asked. The threads often fail before. They
+// release what is no longer wanted, too.
 class Loader {
 public:
     Loader(host::Device& device, bool hasThreads) : device_(device) {
@@ -171,8 +178,17 @@ public:
         const auto [loaded, failed] = *std::exchange(lane.ready, {});
         lock.unlock();
         changed_.notify_all();
-        failed.Destroy(device_);
+        Release(failed);
         return loaded;
+    }
+
+    void Release(const Loaded& loaded) {
+        if (!lanes_[0].thread.joinable() || !AnyThreadReleases()) return loaded.Release(device_);
+        {
+            const std::scoped_lock lock(mutex_);
+            unwanted_.push_back(loaded);
+        }
+        changed_.notify_all();
     }
 
 private:
@@ -191,11 +207,22 @@ private:
             }
             const Loaded loaded = LoadNth(device_, number);
             std::unique_lock lock(mutex_);
-            changed_.wait(lock, [&] { return isDone_ || !lanes_[first].ready; });
+            while (!isDone_ && lanes_[first].ready) {
+                ReleaseUnwanted(lock);
+                changed_.wait(lock, [&] { return isDone_ || !lanes_[first].ready || !unwanted_.empty(); });
+            }
+            ReleaseUnwanted(lock);
             if (isDone_) return;
             lanes_[first].ready = {loaded, failed};
             changed_.notify_all();
         }
+    }
+
+    void ReleaseUnwanted(std::unique_lock<std::mutex>& lock) {
+        const std::vector<Loaded> unwanted = std::exchange(unwanted_, {});
+        lock.unlock();
+        for (const Loaded& loaded : unwanted) loaded.Release(device_);
+        lock.lock();
     }
 
     host::Device& device_;
@@ -203,6 +230,7 @@ private:
     std::mutex mutex_;
     std::condition_variable changed_;
     bool isDone_ = false;
+    std::vector<Loaded> unwanted_;
     std::array<Lane, 2> lanes_;
 };
 
@@ -481,7 +509,8 @@ private:
         device_.PsSetShader(loaded.shader);
         Draw();
         SetShader();
-        loaded.Destroy(device_);
+        loaded.Unbind(device_);
+        Chance(2) ? loader_.Release(loaded) : loaded.Release(device_);
     }
 
     void Note(std::string_view what, D3D10DDI_HRESOURCE texture, host::Texture kind) {
