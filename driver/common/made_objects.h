@@ -28,6 +28,7 @@ bool IsMade(Handle handle) {
 
 // For as long as the object lives. Null where there is none.
 template <class Handle>
+    requires requires(Handle handle) { handle.pDrvPrivate; }
 Handle LastingHandle(Handle handle) {
     return {handle.pDrvPrivate ? *static_cast<void* const*>(handle.pDrvPrivate) : nullptr};
 }

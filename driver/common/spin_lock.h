@@ -10,6 +10,7 @@ public:
     void lock() {
         while (isHeld_.exchange(true, std::memory_order_acquire)) Wait();
     }
+    bool try_lock() { return !isHeld_.exchange(true, std::memory_order_acquire); }
     void unlock() { isHeld_.store(false, std::memory_order_release); }
 
 private:

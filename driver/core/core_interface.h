@@ -28,6 +28,16 @@ inline constexpr UINT kAwaitsData = 0x8000'0000;
 // Who finds contents that were kept elsewhere in their old place again.
 enum class GivenBackTo : uint8_t { Nobody, ThisDevice, Everybody };
 
+// What a core may ask of a layer's queue, on any thread.
+class QueuedCalls {
+public:
+    // Whether all calls were that this thread can know of.
+    virtual bool AreCarriedOut() const = 0;
+
+protected:
+    ~QueuedCalls() = default;
+};
+
 // What layers may ask of a core's device beside the runtime's tables. `memory` is what the runtime keeps for it.
 struct CoreServices {
     // No layer asks for these yet, up to isRequest.
@@ -54,6 +64,15 @@ struct CoreServices {
 
     // How many bytes of commands the device has written so far; it begins again behind 4 GB.
     uint32_t (*commandBytes)(D3D10DDI_HDEVICE hDevice);
+
+    // Whether a resource gives its memory back while it is destroyed, so that only the thread that draws may do that.
+    bool (*endsAtOnce)(D3D10DDI_HRESOURCE hResource);
+
+    // A core ends released objects by itself, but not while a layer queues calls that may name them. Then the layer has
+    // that done where none are left, once much memory waits for it. Null: nothing is queued.
+    void (*noteQueue)(D3D10DDI_HDEVICE hDevice, const QueuedCalls* queue);
+    bool (*holdsMuch)(D3D10DDI_HDEVICE hDevice);
+    void (*endReleased)(D3D10DDI_HDEVICE hDevice);
 
     // Does what mapping a buffer for a discard, writing it and unmapping it do, but waits for the GPU and uses the old
     // memory when there is none for new contents.

@@ -5,6 +5,7 @@
 #include "driver/core/device/device.h"
 #include "driver/core/extensions/extensions.h"
 #include "driver/core/extensions/request_record.h"
+#include "driver/core/extensions/resource_extension.h"
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/copies/waiting_copies.h"
 #include "driver/core/passes/settling.h"
@@ -92,6 +93,20 @@ uint32_t CommandBytes(D3D10DDI_HDEVICE hDevice) {
     return commands.submittedBytes + commands.stream.Offset();
 }
 
+bool EndsAtOnce(D3D10DDI_HRESOURCE hResource) {
+    return EndsAtOnce(*ResourceFrom(hResource));
+}
+
+void NoteQueue(D3D10DDI_HDEVICE hDevice, const QueuedCalls* queue) {
+    DeviceFrom(hDevice).ends.queue = queue;
+}
+bool HoldsMuch(D3D10DDI_HDEVICE hDevice) {
+    return HoldMuch(DeviceFrom(hDevice).ends);
+}
+void EndReleased(D3D10DDI_HDEVICE hDevice) {
+    EndReleasedObjects(DeviceFrom(hDevice), EndsOf::Some);
+}
+
 void Refill(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hBuffer, const void* contents) {
     Device& device = DeviceFrom(hDevice);
     if (device.removed) LossReports::BeginCall();
@@ -141,6 +156,10 @@ const CoreServices kCoreServices = {
     .mayShareShader = MayShareShader,
     .refusedBatches = RefusedBatches,
     .commandBytes = CommandBytes,
+    .endsAtOnce = EndsAtOnce,
+    .noteQueue = NoteQueue,
+    .holdsMuch = HoldsMuch,
+    .endReleased = EndReleased,
     .refill = Refill,
     .refilledBytes = RefilledBytes,
     .keepContents = KeepContents,

@@ -14,11 +14,11 @@ constexpr UINT kWholeBuffer = 0xFFFFFFFF;
 // --- what is bound where ---------------------------------------------------------------------------------------------
 
 BoundConstants PartOf(D3D10DDI_HRESOURCE hBuffer, UINT firstConstant = 0, UINT constants = kWholeBuffer) {
-    const Resource* const buffer = ResourceFrom(hBuffer);
+    Resource* const buffer = ResourceFrom(hBuffer);
     if (!buffer) return {};
     const uint32_t all = buffer->desc.ByteSize() / kConstantBytes;
     const uint32_t first = constants == kWholeBuffer ? 0 : std::min(firstConstant, all);
-    return {hBuffer, first * kConstantBytes, std::min(constants, all - first) * kConstantBytes};
+    return {{buffer}, first * kConstantBytes, std::min(constants, all - first) * kConstantBytes};
 }
 
 constexpr StateMask kConstantsOfOthers = ~(AllOf(StateGroup::VsConstants) | AllOf(StateGroup::PsConstants));

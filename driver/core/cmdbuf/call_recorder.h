@@ -6,9 +6,11 @@
 //     RecordOrRun<EndQuery, CallKind::Work>(device, hQuery);
 #pragma once
 
+#include "driver/common/made_objects.h"
 #include "driver/core/cmdbuf/recorded_bindings.h"
 #include "driver/core/cmdbuf/state_place.h"
 
+#include <atomic>
 #include <cstddef>
 #include <memory>
 #include <new>
@@ -29,7 +31,9 @@ struct SlotRange {
 
 class CallRecorder {
 public:
-    bool IsRecording() const { return mode_ == Mode::Recording; }
+    bool IsRecording() const { return mode_.load(std::memory_order_relaxed) == Mode::Recording; }
+    // Whether no call waits or runs. For any thread, which sees then what the calls have done.
+    bool IsIdle() const { return mode_.load(std::memory_order_acquire) == Mode::Idle; }
 
     // The calls from here on belong to one dispatch, and the last of them is the dispatch. Begins to record when
     // nothing is recorded yet. False when there is no room for another group: replay those that wait.
@@ -96,15 +100,24 @@ private:
         return AlignedSize(array.size_bytes());
     }
 
+    // What a handle leads to may be released before the call runs.
+    template <class Value>
+    static Value Keep(const Value& value) {
+        if constexpr (requires { LastingHandle(value); })
+            return LastingHandle(value);
+        else
+            return value;
+    }
     template <class Value>
     static Value Keep(const Value& value, std::byte*&) {
-        return value;
+        return Keep(value);
     }
     template <class Element>
     static std::span<const Element> Keep(std::span<const Element> array, std::byte*& place) {
-        const auto* copy = std::uninitialized_copy(array.begin(), array.end(), reinterpret_cast<Element*>(place));
+        auto* const copy = reinterpret_cast<Element*>(place);
+        for (size_t i = 0; i < array.size(); ++i) new (&copy[i]) Element(Keep(array[i]));
         place += AlignedSize(array.size_bytes());
-        return {copy - array.size(), array.size()};
+        return {copy, array.size()};
     }
 
     static constexpr size_t AlignedSize(size_t bytes) { return (bytes + 7) & ~size_t{7}; }
@@ -117,7 +130,7 @@ private:
     // Of the state up to this group, since a batch may have no room for all that was ever set.
     void FindReplaced(uint32_t group);
 
-    Mode mode_ = Mode::Idle;
+    std::atomic<Mode> mode_ = Mode::Idle;
     bool restart_ = false;
     StatePlace statePlace_{};       // has
     uint32_t groupsWithState_ = 0;  // the state of so many groups

@@ -2,6 +2,7 @@
 // for while they are recorded, before any of that reaches the device.
 #pragma once
 
+#include "driver/common/made_objects.h"
 #include "driver/core/bindings/bindings.h"
 
 #include <algorithm>
@@ -19,7 +20,8 @@ struct RecordedBindings {
 template <class Value, size_t slots>
 void NoteBound(std::array<Value, slots>& bound, uint32_t firstSlot, std::span<const Value> values) {
     if (firstSlot < slots)
-        std::ranges::copy(values.first(std::min(values.size(), slots - firstSlot)), &bound[firstSlot]);
+        std::ranges::transform(values.first(std::min(values.size(), slots - firstSlot)), &bound[firstSlot],
+                               LastingHandle<Value>);
 }
 
 }  // namespace CORE

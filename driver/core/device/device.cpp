@@ -133,7 +133,9 @@ WholeDevice::WholeDevice(Adapter& owner, const D3D11DDIARG_CREATEDEVICE& argumen
 WholeDevice::~WholeDevice() {
     WaitForFence(*this, commands.lastSubmittedFence);
     if (created) LetRuntimeCatchUp(*this);
-    WaitForFence(*this, commands.lastSubmittedFence);  // what is destroyed that late may have ended another batch
+    if (compiler) compiler->scheduler.reset();  // no shader has to wait for a compile then
+    EndReleasedObjects(*this, EndsOf::All);
+    WaitForFence(*this, commands.lastSubmittedFence);  // what ends that late may have ended another batch
     CloseQueries(*this);
     CloseCommandBuffer(*this);
     CloseContext(*this);

@@ -34,6 +34,12 @@ constexpr bool MayReportLoss(uint32_t slot) {
     return function.afterLoss == AfterLoss::Stays && looks && !DestroysObject(slot);
 }
 
+// Where applications bring and release much without any draw.
+constexpr bool MovesContents(uint32_t slot) {
+    const std::string_view name = kDeviceFunctions[slot].name;
+    return name.starts_with("pfnResourceCopy") || name.starts_with("pfnResourceUpdate");
+}
+
 void BeginCall(const Device& device) {
     if (device.removed) [[unlikely]]
         LossReports::BeginCall();
@@ -52,6 +58,7 @@ struct Guarded<slot, function, failure, Result(DDI_CALL*)(D3D10DDI_HDEVICE, Argu
             if constexpr (MayReportLoss(slot)) BeginCall(DeviceFrom(hDevice));
             if constexpr (kDeviceFunctions[slot].recorded == RecordedWork::Behind)
                 ReplayRecordedCalls(DeviceFrom(hDevice));
+            if constexpr (MovesContents(slot)) LimitReleases(DeviceFrom(hDevice), DeviceFrom(hDevice).ends);
             if constexpr (kChecksRoom && kDeviceFunctions[slot].layer != LayerTreatment::Direct)
                 Promise(DeviceFrom(hDevice).commands, {});
             return function(hDevice, arguments...);

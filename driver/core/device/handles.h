@@ -5,6 +5,7 @@
 #include "ddi/types.h"
 #include "driver/core/family.h"
 
+#include <atomic>
 #include <type_traits>
 
 namespace CORE {
@@ -23,9 +24,11 @@ struct DeviceObject {
 
     DeviceObject* const self = this;
 
-    // From its release on.
+    // From its release on (object_ends.h).
+    using End = bool (*)(Device& device, DeviceObject& object);
+    std::atomic<End> end = nullptr;
     DeviceObject* nextReleased = nullptr;
-    void (*end)(Device& device, DeviceObject& object) = nullptr;
+    bool IsReleased() const { return end.load(std::memory_order_relaxed) != nullptr; }
 };
 
 template <class Object>

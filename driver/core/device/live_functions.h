@@ -90,7 +90,7 @@ public:
     void Select(Device& device, Stage stage, const ShaderSetters& setters);
 
     // What needs no other arguments to be set again goes without the runtime.
-    void NoteLayout(D3D10DDI_HELEMENTLAYOUT layout) { layout_ = layout; }
+    void NoteLayout(D3D10DDI_HELEMENTLAYOUT layout) { layout_ = LastingHandle(layout); }
 
 private:
     static constexpr size_t kReplaced = 16;

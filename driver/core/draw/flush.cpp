@@ -9,6 +9,10 @@ namespace CORE {
 
 BOOL DDI_CALL Flush(D3D10DDI_HDEVICE hDevice, UINT contextType, UINT flushFlags) {
     Device& device = DeviceFrom(hDevice);
+    if (device.removed) {
+        EndReleasedObjects(device, EndsOf::All);
+        return TRUE;
+    }
     if (flushFlags & kFlushReleaseTemporaryMemory) {
         device.uploads.reset();
         device.memory.releases.FreeAllPassed(CompletedFence(device.memory));
@@ -20,6 +24,7 @@ BOOL DDI_CALL Flush(D3D10DDI_HDEVICE hDevice, UINT contextType, UINT flushFlags)
     const bool unlessEmpty = flushFlags & D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS;
     FlushDevice(device, unlessEmpty ? FlushFlags::UnlessEmpty : FlushFlags::EvenEmpty);
     LetRuntimeCatchUp(device);
+    EndReleasedObjects(device, EndsOf::All);
     return TRUE;
 }
 

@@ -257,6 +257,7 @@ void LookAfterBatch(Device& device) {
 
 void LookAhead(Device& device) {
     constexpr uint32_t kBetweenLooks = 2048;
+    LimitReleases(device, device.ends);
     LookAfterBatch(device);
     const CommandStream& stream = device.commands.stream;
     NextDraws& next = device.draws.next;

@@ -4,9 +4,11 @@
 #include "driver/core/memory/gpu_access.h"
 #include "driver/core/passes/settling.h"
 #include "driver/core/resources/resource.h"
+#include "driver/core/resources/resource_counts.h"
 #include "kernel_driver/escapes.h"
 
 #include <algorithm>
+#include <mutex>
 #include <span>
 #include <utility>
 
@@ -78,7 +80,10 @@ HRESULT DDI_CALL RotateResourceIdentities(DXGI_DDI_ARG_ROTATE_RESOURCE_IDENTITIE
     };
     if (!std::ranges::all_of(handles, mayRotate)) return E_INVALIDARG;
     for (const D3D10DDI_HRESOURCE handle : handles) NoteExchange(device, *ResourceFrom(handle));
-    for (size_t i = 1; i < handles.size(); ++i) ExchangeIdentities(handles[i - 1], handles[i]);
+    {
+        const std::scoped_lock lock(device.resources.identities);
+        for (size_t i = 1; i < handles.size(); ++i) ExchangeIdentities(handles[i - 1], handles[i]);
+    }
     for (const D3D10DDI_HRESOURCE handle : handles) device.marks.stateDirty |= ResourceFrom(handle)->boundMask;
     return S_OK;
 }

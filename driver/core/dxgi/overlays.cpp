@@ -123,6 +123,7 @@ HRESULT ShowPlanes(const Planes* arguments) {
     const HRESULT hr = device.runtime.dxgi.pfnPresentMultiplaneOverlayCb(device.runtime.hRTDevice, &present);
     if (Failed(hr)) WriteSwTagEvent(device, DriverEvent::OverlaysRefused, static_cast<uint8_t>(hr));
     LetRuntimeCatchUp(device);
+    EndReleasedObjects(device, EndsOf::Some);
     return hr;
 }
 

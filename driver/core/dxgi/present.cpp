@@ -52,6 +52,7 @@ HRESULT Show(Device& device, const PresentRequest& request) {
                               .hContext = device.hContext};
     const HRESULT hr = device.runtime.dxgi.pfnPresentCb(device.runtime.hRTDevice, &present);
     LetRuntimeCatchUp(device);
+    EndReleasedObjects(device, EndsOf::Some);
     if (device.pacing) device.pacing->Sleep();
     return hr;
 }

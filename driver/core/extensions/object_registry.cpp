@@ -2,9 +2,12 @@
 
 namespace CORE {
 
-void Registration::Leave() {
-    const std::scoped_lock lock(entry_->registry.mutex_);
-    entry_->registry.objects_.erase(entry_->number);
+void Registration::LeaveRegistry() {
+    {
+        const std::scoped_lock lock(entry_->registry.mutex_);
+        entry_->registry.objects_.erase(entry_->number);
+    }
+    entry_.reset();
 }
 
 bool ObjectRegistry::Add(uint64_t number, const void* object, Registration& registration) {

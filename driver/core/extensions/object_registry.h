@@ -18,9 +18,12 @@ public:
     Registration() = default;
     Registration(const Registration&) {}
     Registration& operator=(const Registration&) { return *this; }
-    ~Registration() {
+    ~Registration() { Leave(); }
+
+    // Others may have the number then. On any thread.
+    void Leave() {
         if (entry_) [[unlikely]]
-            Leave();
+            LeaveRegistry();
     }
 
 private:
@@ -29,7 +32,7 @@ private:
         ObjectRegistry& registry;
         uint64_t number;
     };
-    void Leave();
+    void LeaveRegistry();
 
     std::optional<Entry> entry_;
 };

@@ -70,6 +70,12 @@ void AddRequested(const ResourceExtension& extension, LayoutRequest& request);
 // Gives the resource the name that the application wants for it.
 HRESULT NameIfAsked(Device& device, Resource& resource);
 
+// Whether its memory is free once the resource is destroyed: that of primaries, and the application's own. Others keep
+// it until the thread that draws ends them.
+inline bool EndsAtOnce(const Resource& resource) {
+    return resource.desc.isPrimary || HasOwnMemory(resource);
+}
+
 // For destruction: the application may free its own memory as soon as the resource is gone.
 void LeaveOwnMemory(Device& device, Resource& resource);
 

@@ -85,8 +85,9 @@ bool FreeDeferredMemory(Device& device) {
     const uint64_t last = device.commands.batchFence - 1;
     const bool wasPending = IsPending(device, last);
     const bool isPassed = Succeeded(WaitForFence(device, last));
+    const bool wasIdle = FreeIdleMemory(device);
     const uint64_t freed = memory.releases.FreeAllPassed(isPassed ? last : CompletedFence(memory));
-    return freed > 0 || (wasPending && isPassed);
+    return freed > 0 || wasIdle || (wasPending && isPassed);
 }
 
 HRESULT WaitForFence(Device& device, uint64_t fence) {

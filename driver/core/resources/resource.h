@@ -216,6 +216,7 @@ struct alignas(16) Resource : DeviceObject, Pooled<Resource> {
     std::shared_ptr<WaitingCopy> waitingCopy;       // the other resource of the copy has the same
     std::unique_ptr<GpuAllocation> resolveSurface;  // what a multisampled resource is shown from
     uint32_t mappedSubresources = 0;
+    uint32_t heldPages = 0;                  // of memory, roughly, once it is released
     std::unique_ptr<MapState> maps;          // exists once a map could not show the memory itself
     std::unique_ptr<GpuAllocation> mapCopy;  // linear, for subresources that the CPU can't write as they lie
     uint32_t uploadsThroughCopy = 0;
@@ -256,6 +257,9 @@ inline Resource* ResourceFrom(D3D10DDI_HRESOURCE handle) {
 }
 
 struct Device;
+
+// For object_ends.h.
+bool EndResource(Device& device, DeviceObject& object);
 
 // Lets the device know that it has a resource of this kind.
 void NoteKind(Device& device, const Resource& resource);

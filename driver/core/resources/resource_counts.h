@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/common/ring_place.h"
+#include "driver/common/spin_lock.h"
 #include "driver/core/family.h"
 
 #include <atomic>
@@ -17,6 +18,8 @@ struct ResourceCounts {
     std::atomic<uint32_t> restrictedShared = 0;  // there now: shared, with restricted contents
     std::atomic<bool> hadSampledDepth = false;
     std::atomic<bool> hadCompressed = false;
+    SpinLock identities;  // are rotating, or looked up for a view
+
     // For the thread that draws:
     RingPlace shownToOthers;               // SharedBlocks
     std::vector<Resource*> changedPlaces;  // those that `hasChangedPlaces`

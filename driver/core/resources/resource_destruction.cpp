@@ -51,7 +51,9 @@ bool OutlivesItsHandle(const Resource& resource) {
     return IsCopied(resource) && !resource.desc.IsShared();
 }
 
-void EndResource(Device& device, DeviceObject& object) {
+}  // namespace
+
+bool EndResource(Device& device, DeviceObject& object) {
     std::unique_ptr<Resource> resource(static_cast<Resource*>(&object));
     DropMultiDrawRequest(device, *resource);
     DoWhatIsOwed(device, *resource);
@@ -61,7 +63,8 @@ void EndResource(Device& device, DeviceObject& object) {
 
     if (OutlivesItsHandle(*resource)) {
         auto& destroyed = resource->waitingCopy->destroyed;
-        return void((destroyed[0] ? destroyed[1] : destroyed[0]) = std::move(resource));
+        (destroyed[0] ? destroyed[1] : destroyed[0]) = std::move(resource);
+        return true;
     }
 
     if (HasOwnMemory(*resource)) LeaveOwnMemory(device, *resource);
@@ -69,12 +72,37 @@ void EndResource(Device& device, DeviceObject& object) {
     // The kernel driver is told of the shown surfaces that a batch writes, so they must outlive its submission. And where
     // only a present has named one, nobody else may ever submit it.
     if (resource->desc.Binds(D3D10_DDI_BIND_PRESENT) && IsInBatch(device, *resource)) FlushDevice(device);
+    return true;
+}
+
+namespace {
+
+uint64_t MemoryOf(const Resource& resource) {
+    return resource.slices ? resource.slices[0].surfaceSize * resource.desc.arraySize : resource.main.surfaceSize;
+}
+
+[[gnu::noinline]] void LookForIdleMemory(Device& device) {
+    ObjectEnds& ends = device.ends;
+    ends.lookAt = UINT32_MAX;  // for other threads
+    FreeIdleMemory(device);
+    ends.lookAt = ends.heldPages + ObjectEnds::kMostPages;
 }
 
 }  // namespace
 
 void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
+    Resource& resource = *ResourceFrom(hResource);
+    if (resource.extension) resource.extension->registration.Leave();
+    const bool endsAtOnce = EndsAtOnce(resource);
+    resource.heldPages = static_cast<uint32_t>(MemoryOf(resource) / kPage);
     ReleaseObject(hDevice, hResource.pDrvPrivate, EndResource);
+
+    // Where nobody draws, nothing ends. But a long list is looked through only once for so much more on it.
+    Device& device = DeviceFrom(hDevice);
+    if (endsAtOnce)
+        EndReleasedObjects(device, EndsOf::All);
+    else if (device.ends.heldPages.load(std::memory_order_relaxed) > device.ends.lookAt)
+        LookForIdleMemory(device);
 }
 
 }  // namespace CORE

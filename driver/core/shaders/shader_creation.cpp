@@ -90,9 +90,13 @@ void ForgetShader(Device& device, const ShaderObject& shader) {
     if (KnownBindings*& known = device.bindings.At(shader.stage).known; known && known->IsOf(&shader)) known = nullptr;
 }
 
-void EndShader(Device& device, DeviceObject& object) {
-    const std::unique_ptr<ShaderObject> shader(static_cast<ShaderObject*>(&object));
-    ForgetShader(device, *shader);
+// Nobody who draws waits for a compile.
+bool EndShader(Device& device, DeviceObject& object) {
+    auto& shader = static_cast<ShaderObject&>(object);
+    if (!shader.EndCompiles()) return false;
+    ForgetShader(device, shader);
+    delete &shader;
+    return true;
 }
 
 }  // namespace
@@ -146,6 +150,7 @@ void DDI_CALL CreateGeometryShaderWithStreamOutput(D3D10DDI_HDEVICE hDevice,
 }
 
 void DDI_CALL DestroyShader(D3D10DDI_HDEVICE hDevice, D3D10DDI_HSHADER hShader) {
+    ShaderFrom(hShader)->registration.Leave();
     ReleaseObject(hDevice, hShader.pDrvPrivate, EndShader);
 }
 

@@ -49,9 +49,19 @@ ShaderObject::ShaderObject(Device& owner, Stage itsStage, const ShaderSource& it
       source(std::make_shared<ShaderSourceCopy>(itsSource)),
       debugInfo(owner.tool && itsSource.code ? FindDebugInfo(itsSource.code) : std::vector<std::byte>()) {}
 
+bool ShaderObject::EndCompiles() {
+    bool areEnded = true;
+    const auto withdraw = [&](ShaderVariant& variant) {
+        WithdrawCompileJob(device, variant);
+        areEnded &= !variant.IsPending();
+    };
+    for (const VariantSet::Entry& entry : variants.entries) withdraw(*entry.variant);
+    if (better) withdraw(*better);
+    withdraw(*program);
+    return areEnded;
+}
+
 ShaderObject::~ShaderObject() {
-    for (const VariantSet::Entry& entry : variants.entries) WithdrawCompileJob(device, *entry.variant);
-    if (better) WithdrawCompileJob(device, *better);
     if (program) CancelCompileJob(device, *program);  // it may still have something to say to the shader
 }
 

@@ -58,6 +58,7 @@ public:
     // Only for whoever has found the job done. It is empty when the shader has nothing to run.
     PlacedProgram program;
 
+    bool IsWanted() const override;
     bool LookUp() override;
 
     // Once a run is enough.
@@ -142,6 +143,9 @@ struct alignas(16) ShaderObject : DeviceObject {
     GpuAllocation scratch;  // of the threads that run it: binding makes it, and lets it grow when a program needs more
     std::unique_ptr<StreamOutputState> streamOutput;  // null: none was declared
     Registration registration;
+
+    // For a shader that was released: whether no thread compiles it any more.
+    bool EndCompiles();
 
     // On the thread that has compiled `program`, before the job is done.
     void OnFirstProgram(const CompiledProgram* compiled);

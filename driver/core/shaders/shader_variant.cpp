@@ -55,6 +55,10 @@ bool ShaderVariant::LacksMemory() const {
     return GetState() == State::Failed && !isRefused_;
 }
 
+bool ShaderVariant::IsWanted() const {
+    return !shader_.IsReleased();
+}
+
 // --- the cache -------------------------------------------------------------------------------------------------------
 
 // Shaders that came without signatures are not worth a place, but compute shaders never have any.

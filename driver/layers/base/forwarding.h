@@ -160,8 +160,11 @@ Table Merge(const Table& layer, const Table& neighbour) {
     return table;
 }
 
-// Writes the entries that the neighbour's table has room for.
+// Writes the entries that the neighbour's table has room for. Other threads may be calling those that stay as they are.
 template <class Table>
 void Offer(const Table& functions, Table* table, uint32_t count) {
-    std::memcpy(static_cast<void*>(table), &functions, count * sizeof(void*));
+    const auto* const from = reinterpret_cast<void* const*>(&functions);
+    auto* const to = reinterpret_cast<void**>(table);
+    for (uint32_t i = 0; i < count; ++i)
+        if (to[i] != from[i]) to[i] = from[i];
 }

@@ -5,6 +5,8 @@
 // One thread at a time writes to the queue, the one that draws.
 #pragma once
 
+#include "driver/core/core_interface.h"
+
 #include <array>
 #include <atomic>
 #include <cstddef>
@@ -21,7 +23,7 @@ struct QueuedCall {
     uint32_t bytes;
 };
 
-class CallQueue {
+class CallQueue final : public QueuedCalls {
 public:
     explicit CallQueue(ThreadingDevice& device) : device_(device) {}
     ~CallQueue() { Stop(); }
@@ -61,6 +63,13 @@ public:
     // While it is closed, as at first, nothing is queued, and calls pass.
     bool IsOpen() const { return isOpen_; }
     void SetOpen(bool isOpen) { isOpen_ = isOpen; }
+
+    // A page begins anew once all of its calls are carried out.
+    bool AreCarriedOut() const override {
+        const uint32_t page = __atomic_load_n(&page_, __ATOMIC_ACQUIRE);
+        return (done_.load(std::memory_order_acquire) & ~kBusy) == page &&
+               __atomic_load_n(&end_, __ATOMIC_ACQUIRE) == pages_[PlaceOf(page)].data();
+    }
 
     // Carries out what is left, and lets the thread look out for the next frame.
     void EndFrame();

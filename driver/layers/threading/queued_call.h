@@ -1,7 +1,9 @@
 // A call that is queued: what the runtime calls, which writes it to the queue with all that it points to, and what
-// carries it out later. Both come from the signature of the entry.
+// carries it out later. Both come from the signature of the entry. What a handle leads to may be released before that, so
+// all handles in the queue, and those that are kept of its calls, are lasting ones.
 #pragma once
 
+#include "driver/common/made_objects.h"
 #include "driver/layers/threading/threading_device.h"
 
 #include <tuple>
@@ -62,12 +64,24 @@ public:
     // It stands apart, since calls that have room would save registers for it.
     [[gnu::noinline]] static void DDI_CALL CallWithoutRoom(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
         ThreadingDevice& device = DeviceOf<ALayer>(hDevice);
+        device.LimitReleases();
         const std::tuple<const Arguments&...> all(arguments...);
         const uint32_t bytes = sizeof(Record) + ArrayBytes(all, kIndices);
         if (void* const place = device.queue.Place(bytes))
             Write(place, bytes, all, kIndices);
         else
-            MakeCall<slot, entry>(device, arguments...);
+            WithLastingHandles([&](auto... lasting) { MakeCall<slot, entry>(device, lasting...); }, arguments...);
+    }
+
+    // For a call that isn't queued.
+    static void WithLastingHandles(auto use, Arguments... arguments) {
+        constexpr uint32_t kMostBytes = 4096;
+        const std::tuple<const Arguments&...> all(arguments...);
+        const uint32_t bytes = sizeof(Record) + ArrayBytes(all, kIndices);
+        if (bytes > kMostBytes) return;  // no runtime has so many places
+        alignas(Record) std::array<std::byte, kMostBytes> place;
+        Write(place.data(), bytes, all, kIndices);
+        std::apply(use, std::launder(reinterpret_cast<const Record*>(place.data()))->arguments);
     }
 
 private:
@@ -113,10 +127,17 @@ private:
             const uint32_t bytes = BytesOf<index>(all);
             auto* const copy = std::exchange(behind, behind + bytes);
             if (!argument) return argument;
-            auto* const words = reinterpret_cast<uint32_t*>(copy);
-            for (uint32_t i = 0; i < bytes / sizeof *words; ++i)
-                words[i] = reinterpret_cast<const uint32_t*>(argument)[i];
+            if constexpr (IsHandle<std::remove_pointer_t<Argument>>) {
+                auto* const handles = reinterpret_cast<std::remove_cv_t<std::remove_pointer_t<Argument>>*>(copy);
+                for (uint32_t i = 0; i < bytes / sizeof *handles; ++i) handles[i] = LastingHandle(argument[i]);
+            } else {
+                auto* const words = reinterpret_cast<uint32_t*>(copy);
+                for (uint32_t i = 0; i < bytes / sizeof *words; ++i)
+                    words[i] = reinterpret_cast<const uint32_t*>(argument)[i];
+            }
             return reinterpret_cast<Argument>(copy);
+        } else if constexpr (IsHandle<Argument>) {
+            return LastingHandle(argument);
         } else {
             return argument;
         }
@@ -152,7 +173,7 @@ private:
         [[no_unique_address]] std::conditional_t<saysNumbers, std::tuple<Numbers...>, std::tuple<>> numbers;
 
         static void Queue(CallQueue& queue, UINT start, Handle handle, auto... numbers) {
-            new (queue.Take(sizeof(One))) One{{CarryOut, sizeof(One)}, start, handle, {numbers...}};
+            new (queue.Take(sizeof(One))) One{{CarryOut, sizeof(One)}, start, LastingHandle(handle), {numbers...}};
         }
         static void CarryOut(ThreadingDevice& device, const QueuedCall& call) {
             const auto& one = static_cast<const One&>(call);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/common/copy.h"
+#include "driver/common/made_objects.h"
 #include "driver/common/write_combined.h"
 #include "driver/core/core_interface.h"
 #include "driver/layers/threading/threading_device.h"
@@ -18,7 +19,8 @@ struct QueuedRefill : QueuedCall {
         const uint32_t bytes = sizeof(QueuedRefill) + RoundUp<uint32_t>(contentBytes, kLineBytes);
         void* const place = queue.Place(bytes);
         if (!place) return false;
-        auto* const to = reinterpret_cast<std::byte*>(new (place) QueuedRefill{{CarryOut, bytes}, hBuffer} + 1);
+        auto* const to =
+            reinterpret_cast<std::byte*>(new (place) QueuedRefill{{CarryOut, bytes}, LastingHandle(hBuffer)} + 1);
         for (uint32_t i = 0; i < contentBytes; i += kLineBytes)
             CopyLine(to + i, reinterpret_cast<const uint32_t*>(contents + i));
         return true;
@@ -45,7 +47,8 @@ struct QueuedUpdate : QueuedCall {
         const uint32_t bytes = sizeof(QueuedUpdate) + RoundUp(contentBytes, kVectorBytes);
         void* const place = queue.Place(bytes);
         if (!place) return false;
-        auto* const update = new (place) QueuedUpdate{{CarryOut, bytes}, hBuffer, copyFlags, part != nullptr};
+        auto* const update =
+            new (place) QueuedUpdate{{CarryOut, bytes}, LastingHandle(hBuffer), copyFlags, part != nullptr};
         if (part) update->part = *part;
         FastMemCopy(update + 1, contents, contentBytes);
         return true;

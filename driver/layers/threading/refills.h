@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
@@ -31,26 +32,34 @@ public:
     // Null when too many are mapped at once.
     std::byte* Map(D3D10DDI_HRESOURCE hBuffer) {
         int place = 0;
-        while (buffers_[place] && buffers_[place] != hBuffer.pDrvPrivate)
+        for (void* mapped; (mapped = At(place)) && mapped != hBuffer.pDrvPrivate;)
             if (++place == kPlaces) return nullptr;
-        buffers_[place] = hBuffer.pDrvPrivate;
+        buffers_[place].store(hBuffer.pDrvPrivate, std::memory_order_relaxed);
         return places_[place].data();
     }
     // What was written, which stays until the next map. Null for a buffer that isn't mapped here.
     const std::byte* Unmap(D3D10DDI_HRESOURCE hBuffer) {
         int place = 0;
-        while (buffers_[place] != hBuffer.pDrvPrivate)
+        while (At(place) != hBuffer.pDrvPrivate)
             if (++place == kPlaces) return nullptr;
-        buffers_[place] = nullptr;
+        buffers_[place].store(nullptr, std::memory_order_relaxed);
         return places_[place].data();
     }
-    bool AreNone() const { return std::ranges::count(buffers_, nullptr) == kPlaces; }
-    // For one that is destroyed.
-    void Forget(D3D10DDI_HRESOURCE hBuffer) { std::ranges::replace(buffers_, hBuffer.pDrvPrivate, nullptr); }
+    bool AreNone() const {
+        return std::ranges::none_of(buffers_,
+                                    [](const auto& buffer) { return buffer.load(std::memory_order_relaxed); });
+    }
+    // For one that is destroyed, on any thread. Nobody maps or unmaps it meanwhile.
+    void Forget(D3D10DDI_HRESOURCE hBuffer) {
+        for (int place = 0; place < kPlaces; ++place)
+            if (At(place) == hBuffer.pDrvPrivate) buffers_[place].store(nullptr, std::memory_order_relaxed);
+    }
 
 private:
     static constexpr int kPlaces = 4;
 
-    std::array<void*, kPlaces> buffers_{};  // most applications map one at a time: the first
+    void* At(int place) const { return buffers_[place].load(std::memory_order_relaxed); }
+
+    std::array<std::atomic<void*>, kPlaces> buffers_{};  // most applications map one at a time: the first
     alignas(64) std::array<std::array<std::byte, kMostBytes>, kPlaces> places_;
 };

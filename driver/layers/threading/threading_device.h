@@ -1,14 +1,13 @@
 // The threading layer's part of a device.
 #pragma once
 
+#include "driver/core/core_interface.h"
 #include "driver/layers/base/bound_state.h"
 #include "driver/layers/threading/call_queue.h"
 #include "driver/layers/threading/faster_way.h"
 #include "driver/layers/threading/refills.h"
 #include "platform/clock.h"
 #include "platform/process.h"
-
-struct CoreServices;
 
 struct ThreadingDevice : LayerDevice {
     ThreadingDevice(const D3D11DDIARG_CREATEDEVICE& arguments, const Adapter&)
@@ -17,8 +16,23 @@ struct ThreadingDevice : LayerDevice {
                         platform::ProcessorCount() > 1) {}
 
     void Open(Adapter& adapter);
-    void Close() { queue.Stop(); }
+    void Close() {
+        queue.Stop();
+        if (core) core->noteQueue(hDevice, nullptr);
+    }
     void HearOfSubObject(UINT);
+
+    // Between two calls of the thread that draws.
+    void LimitReleases() {
+        if (!core->holdsMuch(hDevice) || queue.HasTurn()) [[likely]]
+            return;
+        const CallQueue::Turn turn(queue);
+        core->endReleased(hDevice);
+    }
+    void SetQueueOpen(bool isOpen) {
+        queue.SetOpen(isOpen);
+        core->noteQueue(hDevice, isOpen ? &queue : nullptr);
+    }
 
     const CoreServices* core = nullptr;
     const AdapterInfo* info = nullptr;  // the profile library may still change it

@@ -54,16 +54,6 @@ struct Waiting<entry, HRESULT (DDI_CALL* DXGI_DDI_BASE_FUNCTIONS::*)(Record*)> {
     }
 };
 
-// No call in the queue names what was never made.
-template <auto entry, class = decltype(entry)>
-struct Destroying;
-template <auto entry, class Handle>
-struct Destroying<entry, void (DDI_CALL* D3D11DDI_DEVICEFUNCS::*)(D3D10DDI_HDEVICE, Handle)> {
-    static void DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Handle handle) {
-        if (IsMade(handle)) Waiting<entry>::Call(hDevice, handle);
-    }
-};
-
 struct Entries {
     template <uint32_t slot, auto entry>
     static constexpr auto For() {
@@ -72,8 +62,6 @@ struct Entries {
             return &QueuedRange<ThreadingLayer, slot, entry>::Call;
         else if constexpr (kTreatment == LayerTreatment::Queued)
             return &Queued<ThreadingLayer, slot, entry>::Call;
-        else if constexpr (DestroysObject(slot))
-            return &Destroying<entry>::Call;
         else if constexpr (kTreatment == LayerTreatment::Drained)
             return &Waiting<entry>::Call;
         else
@@ -182,8 +170,12 @@ void DDI_CALL OpenResource(D3D10DDI_HDEVICE hDevice, const D3D10DDIARG_OPENRESOU
 // It may still be mapped.
 void DDI_CALL DestroyResource(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource) {
     if (!IsMade(hResource)) return;
-    DeviceFrom(hDevice).refills.Forget(hResource);
-    Waiting<&D3D11DDI_DEVICEFUNCS::pfnDestroyResource>::Call(hDevice, hResource);
+    ThreadingDevice& device = DeviceFrom(hDevice);
+    device.refills.Forget(hResource);
+    if (device.core->endsAtOnce(hResource))
+        Waiting<&D3D11DDI_DEVICEFUNCS::pfnDestroyResource>::Call(hDevice, hResource);
+    else
+        device.next.pfnDestroyResource(hDevice, hResource);
 }
 
 // The runtime may destroy what queued calls still name.
@@ -235,7 +227,7 @@ void Change(ThreadingDevice& device) {
         ++device.moves;
         LearnState(device);
     }
-    device.queue.SetOpen(isOpen);
+    device.SetQueueOpen(isOpen);
     OfferFunctions<ThreadingLayer>(device);
 }
 
@@ -310,19 +302,20 @@ constexpr RuntimeCallbacks kCallbacks = [] {
 }();
 
 // Only remembers what is bound.
-template <uint32_t slot, class Function>
+template <uint32_t slot, auto entry, class = decltype(entry)>
 struct Kept;
-template <uint32_t slot, class... Arguments>
-struct Kept<slot, void (DDI_CALL* Functions::*)(D3D10DDI_HDEVICE, Arguments...)> {
+template <uint32_t slot, auto entry, class... Arguments>
+struct Kept<slot, entry, void (DDI_CALL* Functions::*)(D3D10DDI_HDEVICE, Arguments...)> {
     static void DDI_CALL Call(D3D10DDI_HDEVICE hDevice, Arguments... arguments) {
-        DeviceFrom(hDevice).bound.Keep<slot>(arguments...);
+        const auto keep = [&](auto... lasting) { DeviceFrom(hDevice).bound.Keep<slot>(lasting...); };
+        Queued<ThreadingLayer, slot, entry>::WithLastingHandles(keep, arguments...);
     }
 };
 struct KeptSetters {
     template <uint32_t slot, auto entry>
     static constexpr auto For() {
         if constexpr (BindingOf(slot) != Binding::None)
-            return &Kept<slot, decltype(entry)>::Call;
+            return &Kept<slot, entry>::Call;
         else
             return nullptr;
     }
@@ -374,7 +367,7 @@ void ThreadingDevice::Open(Adapter& adapter) {
     if (mayHaveThread)
         hasQueue = queue.Start(pageBytes ? std::min(pageBytes, CallQueue::kPageBytes) : CallQueue::kPageBytes);
     queuedFrames = adapter.switches.queuedFrames;
-    queue.SetOpen(hasQueue && queuedFrames & 1);
+    SetQueueOpen(hasQueue && queuedFrames & 1);
 }
 
 // On another thread than the one that draws, the queue can't end before the frame does.

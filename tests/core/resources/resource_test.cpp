@@ -53,6 +53,7 @@ TEST_F(SUITE(Resources), AreCounted) {
     other.Destroy(opened);
     EXPECT_EQ(counts.restrictedShared, 0);
     device.Destroy(first);
+    device.Flush(0, 0);
     EXPECT_EQ(core.resources.restrictedShared, 1);
 }
 

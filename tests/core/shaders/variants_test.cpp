@@ -34,14 +34,13 @@ protected:
         return answer;
     }
 
-    // Held compiles go on once somebody waits for one of them.
+    // Held compiles go on once a flush has gone by, which waits for none of them.
     void DestroyWhileItIsCompiled(D3D10DDI_HSHADER shader) {
-        std::thread later([raised = platform::RaisedThreads()] {
-            while (platform::RaisedThreads() == raised) std::this_thread::yield();
-            TheCompiler().Continue();
-        });
         device.Destroy(shader);
-        later.join();
+        device.Flush(0, D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS);
+        EXPECT_EQ(core.ends.count, 1u);
+        TheCompiler().Continue();
+        while (core.ends.count != 0) device.Flush(0, D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS);
     }
 
     // The kernels as they lie in memory.

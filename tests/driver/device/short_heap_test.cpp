@@ -162,6 +162,7 @@ TEST_P(ShortHeap, SharedMemoryIsGivenBack) {
             EXPECT_EQ(other.TakeErrors(), std::vector<HRESULT>(opened.pDrvPrivate ? 0 : 1, E_OUTOFMEMORY));
             if (opened.pDrvPrivate) other.Destroy(opened);
         });
+        other.Flush(0, D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS);
         EXPECT_EQ(other.kernel.Held(), before);
     });
 }

@@ -140,6 +140,7 @@ TEST_P(ToolQueries, AreCountedWhileTheyLive) {
     const auto first = Create(ToolCounter::Counters1), second = Create(ToolCounter::Counters1);
     EXPECT_EQ(LiveQueries(ToolCounter::Counters1), 2u);
     device.Destroy(first);
+    device.Flush(0, 0);
     EXPECT_EQ(LiveQueries(ToolCounter::Counters1), 1u);
     device.Destroy(second);
 
@@ -160,9 +161,10 @@ TEST_P(ToolQueries, AreCountedWhileTheyLive) {
     }
 
     WithEachCallFailing(adapter.kernel, E_OUTOFMEMORY, [&] {
+        const uint32_t before = LiveQueries(ToolCounter::Counters1);
         const auto query = Create(ToolCounter::Counters1);
         EXPECT_EQ(device.TakeErrors().empty(), query.pDrvPrivate != nullptr);
-        EXPECT_EQ(LiveQueries(ToolCounter::Counters1), query.pDrvPrivate != nullptr);
+        EXPECT_EQ(LiveQueries(ToolCounter::Counters1), before + (query.pDrvPrivate != nullptr));
         if (query.pDrvPrivate) device.Destroy(query);
     });
 }

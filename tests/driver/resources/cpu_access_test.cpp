@@ -357,17 +357,18 @@ TEST_P(CpuAccess, NeedsNoRoomForWholeResources) {
     EXPECT_EQ(ReadMapped(device, copy, {64}), ByteVector(plane.begin(), plane.begin() + 64));
 }
 
-// Released memory keeps its addresses while the GPU uses it. An application that polls asks again, and soon finds them.
+// Replaced memory keeps its addresses while the GPU uses it. An application that polls asks again, and soon finds them.
 TEST_P(CpuAccess, PollsWaitForAddressesToo) {
-    const auto released = device.Create(Buffer{.size = 4096, .bind = kVertices, .usage = kDynamic}),
+    const auto replaced = device.Create(Buffer{.size = 4096, .bind = kVertices, .usage = kDynamic}),
                copy = device.Create(Buffer{.size = 4096, .usage = kStaging}),
                polled = device.Create(Buffer{.size = 4096, .usage = kStaging});
     const auto poll = [&] {
         adapter.kernel.FailCall(host::KernelCall::Lock2, 1, E_OUTOFMEMORY);
         return device.Map(polled, D3D10_DDI_MAP_READ, 0, D3D10_DDI_MAP_FLAG_DONOTWAIT).pData;
     };
-    device.ResourceCopy(copy, released);
-    device.Destroy(released);
+    device.ResourceCopy(copy, replaced);
+    device.Map(replaced, D3D10_DDI_MAP_WRITE_DISCARD);
+    device.Unmap(replaced);
     device.Flush(0, 0);
     EXPECT_FALSE(poll());
     EXPECT_THAT(device.TakeErrors(), ElementsAre(DXGI_DDI_ERR_WASSTILLDRAWING));

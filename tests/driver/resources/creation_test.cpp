@@ -165,6 +165,18 @@ TEST_P(Resources, OfSingleFramesDoNotPileUp) {
     EXPECT_LE(most, kMostFramesWaiting * 2 * kTargets);
 }
 
+// A program may only make and release, or throw a level away behind a picture that stays.
+TEST_P(Resources, DoNotPileUpWhereNobodyDraws) {
+    constexpr size_t kTextures = 600, kMostWaiting = 300;
+    const size_t before = device.kernel.Held().allocations;
+    size_t most = 0;
+    for (size_t i = 0; i < kTextures; ++i) {
+        device.Destroy(device.Create(Texture{.width = 512, .height = 512, .bind = kSampled}));
+        most = std::max(most, device.kernel.Held().allocations - before);
+    }
+    EXPECT_LE(most, kMostWaiting);
+}
+
 // The kernel driver is told which shown surfaces a batch writes, so they have to be there when it is submitted.
 TEST_P(Resources, ShownSurfacesAreDestroyedAfterTheirLastBatch) {
     const auto target = device.Create(Texture{.width = 64,

@@ -132,8 +132,10 @@ TEST_P(SharedResources, FailuresLeaveNothingBehind) {
 TEST_P(SharedResources, AreTrackedWhileTheyExist) {
     constexpr uint16_t kGone = 3;
     const auto resource = device.Create(Texture{.width = 64, .bind = kTarget, .misc = D3D10_DDI_RESOURCE_MISC_SHARED});
+    device.Flush(0, 0);
     platform::EnableProvider(kTrackedObjects, 0, 0);
     device.Destroy(resource);
+    device.Flush(0, D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS);
     platform::DisableProvider(kTrackedObjects);
     const auto events = platform::TakeRecordedEvents();
     ASSERT_EQ(events.size(), 1);
@@ -223,6 +225,7 @@ private:
     void Reopen(const User& other) {
         for (const auto view : std::exchange(views, {})) device.Destroy(view);
         device.Destroy(shared);
+        device.Flush(0, D3D11_1DDI_FLUSH_UNLESS_NO_COMMANDS);
         shared = device.Open(other.device, other.shared);
         CreateViews();
     }

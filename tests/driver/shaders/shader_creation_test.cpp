@@ -126,31 +126,23 @@ uint32_t CompileThreads() {
 }
 
 TEST_P(Shaders, GoWhateverTheirCompilesDo) {
-    platform::FreezeClock();
     TheCompiler().Hold();
     const uint32_t threads = CompileThreads();
-    std::vector<D3D10DDI_HSHADER> running, waiting;
+    std::vector<D3D10DDI_HSHADER> shaders;
     for (uint32_t i = 0; i < threads; ++i) {
-        running.push_back(device.Create(PixelShader(i)));
+        shaders.push_back(device.Create(PixelShader(i)));
         while (TheCompiler().Held() <= i) std::this_thread::yield();
     }
     const uint32_t compiles = TheCompiler().Compiles();
-    for (uint32_t i = 0; i < 40; ++i) waiting.push_back(device.Create(PixelShader(100 + i)));
-    for (uint32_t i = 0; i < 8; ++i) device.Destroy(waiting[i]);  // doesn't wait for anybody
-    EXPECT_EQ(TheCompiler().Compiles(), compiles);
+    for (uint32_t i = 0; i < 40; ++i) shaders.push_back(device.Create(PixelShader(100 + i)));
 
-    // Those that run are waited for, and so can't stay in the background. No other begins meanwhile, only to be waited
-    // for as well.
-    const uint32_t raised = platform::RaisedThreads();
-    std::thread later([raised] {
-        EXPECT_TRUE(platform::PollUntil(platform::SteadyClock::now() + std::chrono::seconds(10),
-                                        [raised] { return platform::RaisedThreads() != raised; }));
-        TheCompiler().Continue();
-    });
-    for (const auto shader : running) device.Destroy(shader);
-    later.join();
-    for (uint32_t i = 8; i < 40; ++i) device.Destroy(waiting[i]);
-    platform::ReleaseClock();
+    // Nobody waits for those that run, not even a flush, and the others never begin.
+    for (size_t i = 0; i < shaders.size(); ++i) {
+        device.Destroy(shaders[i]);
+        if (i == threads + 8) device.Flush(0, 0);
+    }
+    TheCompiler().Continue();
+    device.Finish();
     EXPECT_EQ(TheCompiler().Compiles(), compiles);
     EXPECT_THAT(device.TakeErrors(), IsEmpty());
 }

@@ -184,7 +184,9 @@ void Map(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRESOURCE hResource, UINT subresourc
         if (resource->mappedSubresources == 0) UnlockAll(device, *resource);
         ReportOnce(device, IsStillDrawing(hr) ? DXGI_DDI_ERR_WASSTILLDRAWING : hr, site);
     }
-    if (device.commands.batchFence != batch) LetRuntimeCatchUp(device);
+    if (device.commands.batchFence == batch) return;
+    LetRuntimeCatchUp(device);
+    EndReleasedObjects(device, EndsOf::Some);
 }
 
 // Puts what the application wrote elsewhere into its place.

@@ -3,8 +3,11 @@
 #include "driver/core/device/device.h"
 #include "driver/core/device/entry_points.h"
 #include "driver/core/extensions/extensions.h"
+#include "driver/core/resources/resource_counts.h"
 #include "driver/core/resources/surfaces/surface_state_template.h"
 #include "driver/core/resources/views/view_surfaces.h"
+
+#include <mutex>
 
 namespace CORE {
 namespace {
@@ -163,12 +166,19 @@ HRESULT UseRequested(Device& device, const Resource& resource, ViewUse use, View
     return view.format == resource.desc.format ? S_OK : E_INVALIDARG;
 }
 
+// On any thread, while another one may be rotating the buffers of a swap chain.
+Resource* FindResource(Device& device, D3D10DDI_HRESOURCE hResource, View& view) {
+    const std::scoped_lock lock(device.resources.identities);
+    Resource* const resource = ResourceFrom(hResource);
+    if (resource) view.hResource = resource->hResource;
+    return resource;
+}
+
 template <class ViewType, class Arguments>
 HRESULT Build(Device& device, const Arguments* arguments, ViewType& view) {
     constexpr ViewUse kUse = std::is_same_v<ViewType, ShaderResourceView> ? ViewUse::Sampled : ViewUse::Written;
-    Resource* const resource = arguments ? ResourceFrom(arguments->hDrvResource) : nullptr;
+    Resource* const resource = arguments ? FindResource(device, arguments->hDrvResource, view) : nullptr;
     if (!resource) return kErrNullArgument;
-    view.hResource = resource->hResource;
     view.format = arguments->Format;
     HRESULT hr = S_OK;
     if constexpr (!std::is_same_v<ViewType, DepthStencilView>) hr = UseRequested(device, *resource, kUse, view);

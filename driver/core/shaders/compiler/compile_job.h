@@ -26,6 +26,7 @@ public:
         const State state = GetState();
         return state == State::Queued || state == State::Running;
     }
+    bool HasEnded() const { return IsDone() || GetState() == State::Failed; }
     HRESULT Result() const { return result_; }  // of a job that has ended
 
 protected:
@@ -41,6 +42,9 @@ private:
     friend void RunCompileJob(Device& device, CompileJob& job);
     friend bool StartCompileJob(Device& device, CompileJob& job, uint32_t priority);
     friend void CancelCompileJob(Device& device, CompileJob& job);
+
+    // What nobody wants any more stays idle when a thread would begin with it. Whoever waits has it done all the same.
+    virtual bool IsWanted() const { return true; }
 
     // Takes from the cache what would take long to make. The job still has to be run.
     virtual bool LookUp() = 0;
@@ -70,8 +74,7 @@ void WaitForCompileJob(Device& device, CompileJob& job);
 // What still waits for a thread is never done.
 void WithdrawCompileJob(Device& device, CompileJob& job);
 
-// The same for the end of a job's life: afterwards no thread knows it. Of several jobs that end together, all are
-// withdrawn first, or some begin while others are waited for.
+// The same for the end of a job's life: afterwards no thread knows it.
 void CancelCompileJob(Device& device, CompileJob& job);
 
 }  // namespace CORE

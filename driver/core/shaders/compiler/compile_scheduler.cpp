@@ -30,7 +30,6 @@ bool CompileScheduler::Submit(CompileJob& job, uint32_t priority) {
         const std::scoped_lock lock(mutex_);
         if (!FindThread()) return false;
         queue_.Push(job, priority);
-        lullEnd_ = {};
         job.state_ = CompileJob::State::Queued;
     }
     workCame_.notify_one();
@@ -60,9 +59,12 @@ bool CompileScheduler::FindThread() {
 CompileJob* CompileScheduler::AwaitJob(std::unique_lock<std::mutex>& lock) {
     using platform::SteadyClock;
     const auto hasReason = [this] { return stopping_ || queue_.Size() > 0; };
-    while (platform::WaitUntil(workCame_, lock, SteadyClock::now() + kPatience, hasReason) && IsLull())
-        platform::WaitUntil(workCame_, lock, SteadyClock::now() + kLull, [this] { return !IsLull(); });
-    return queue_.Pop();
+    while (platform::WaitUntil(workCame_, lock, SteadyClock::now() + kPatience, hasReason)) {
+        CompileJob* const job = queue_.Pop();
+        if (!job || job->IsWanted()) return job;
+        Finish(*job, CompileJob::State::Idle);
+    }
+    return nullptr;
 }
 
 // In the background only while it compiles: others need the lock soon, and wait for the thread's end.
@@ -102,9 +104,9 @@ void CompileScheduler::WaitWhileRunning(std::unique_lock<std::mutex>& lock, cons
 }
 
 void CompileScheduler::Wait(CompileJob& job) {
-    if (!job.IsPending()) return;
+    if (job.HasEnded()) return;
     std::unique_lock lock(mutex_);
-    if (queue_.Remove(job)) {
+    if (queue_.Remove(job) || job.GetState() == CompileJob::State::Idle) {
         job.state_ = CompileJob::State::Running;
         lock.unlock();
         const CompileJob::State end = job.Run(device_);
@@ -118,7 +120,6 @@ void CompileScheduler::Wait(CompileJob& job) {
 void CompileScheduler::Withdraw(CompileJob& job) {
     if (!job.IsPending()) return;
     const std::scoped_lock lock(mutex_);
-    lullEnd_ = platform::SteadyClock::now() + kLull;
     if (queue_.Remove(job)) Finish(job, CompileJob::State::Failed);
 }
 
@@ -126,9 +127,7 @@ void CompileScheduler::Cancel(CompileJob& job) {
     Withdraw(job);
     if (!job.IsPending()) return;
     std::unique_lock lock(mutex_);
-    lullEnd_ = platform::SteadyClock::time_point::max();
     WaitWhileRunning(lock, job);
-    lullEnd_ = platform::SteadyClock::now() + kLull;
 }
 
 }  // namespace CORE

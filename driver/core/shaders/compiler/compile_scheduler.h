@@ -30,10 +30,6 @@ public:
 private:
     static constexpr std::chrono::seconds kPatience{10};
 
-    // Whoever destroys shaders would have to wait for those that begin meanwhile. So none does until there is new work,
-    // or nobody has destroyed any for so long.
-    static constexpr std::chrono::milliseconds kLull{1};
-
     // Changes under the lock alone.
     struct Worker {
         enum class State : uint8_t { New, Running, Waiting, Exited };
@@ -45,7 +41,6 @@ private:
 
     bool FindThread();
     CompileJob* AwaitJob(std::unique_lock<std::mutex>& lock);
-    bool IsLull() const { return !stopping_ && platform::SteadyClock::now() < lullEnd_; }
     void Work(Worker& worker);
     void Finish(CompileJob& job, CompileJob::State state);
     void WaitWhileRunning(std::unique_lock<std::mutex>& lock, const CompileJob& job);
@@ -56,7 +51,6 @@ private:
     std::condition_variable jobEnded_;  // of any job: a job itself is gone as soon as somebody sees its end
     WorkQueue queue_;
     std::vector<Worker> workers_;
-    platform::SteadyClock::time_point lullEnd_{};
     bool stopping_ = false;
 };
 

@@ -93,7 +93,7 @@ bool MayKnowBindings(const ShaderObject* shader) {
 void Record(Device& device, D3D10DDI_HSHADER hShader, std::span<const UINT> interfaces,
             std::span<const D3D11DDIARG_POINTERDATA> pointers) {
     RecordedBindings* const now = RecordForDispatch<SetComputeShader>(device, hShader, interfaces, pointers);
-    if (now) now->shader = hShader;
+    if (now) now->shader = LastingHandle(hShader);
     if (MayKnowBindings(ShaderFrom(hShader))) device.marks.stateDirty |= MaskOf(StateGroup::CsResources);
 }
 

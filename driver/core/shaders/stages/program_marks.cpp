@@ -50,10 +50,11 @@ StageMask StagesToChoose(const Device& device) {
 void NoteShader(Device& device, Stage stage, D3D10DDI_HSHADER hShader, bool withInstances) {
     if (stage == Stage::Compute) return;
     StageBindings& bindings = device.bindings.At(stage);
-    bindings.shader = hShader;
+    ShaderObject* const shader = ShaderFrom(hShader);
+    bindings.shader = {shader};
     bindings.hasClassInstances = withInstances;
-    if (stage == Stage::Vertex) device.shaders.hasVertexShader = ShaderFrom(hShader) != nullptr;
-    if (ShaderFrom(hShader) != device.shaders.At(stage).shader) device.marks.stageDirty |= MaskOf(stage);
+    if (stage == Stage::Vertex) device.shaders.hasVertexShader = shader != nullptr;
+    if (shader != device.shaders.At(stage).shader) device.marks.stageDirty |= MaskOf(stage);
 }
 
 // Whatever a draw changes that programs depend on.
