@@ -200,6 +200,23 @@ TEST_P(CpuAccess, AdditionsComeAfterWhatIsOlder) {
     }
 }
 
+TEST_P(CpuAccess, AdditionsComeAfterWhatIsDrawn) {
+    constexpr UINT kSize = 64;
+    const auto buffer = device.Create(Buffer{.size = kSize, .bind = kVertices | kTarget});
+    const auto view =
+        device.Create(host::RenderTargetView{.resource = buffer, .format = DXGI_FORMAT_R32_UINT, .count = kSize / 4});
+    constexpr std::array<FLOAT, 4> kCleared{7};
+    device.ClearRenderTargetView(view, kCleared.data());
+    const D3D10_DDI_BOX part{0, 0, 0, 4, 1, 1};
+    const uint32_t added = 9;
+    device.Update(buffer, &added, 0, 0, 0, &part, D3D11_1DDI_COPY_NO_OVERWRITE);
+    device.Finish();
+    std::vector<uint32_t> expected(kSize / 4, 7), contents = device.Contents(buffer);
+    expected[0] = added;
+    contents.resize(expected.size());
+    EXPECT_EQ(contents, expected);
+}
+
 // With a GPU that is always a batch behind.
 TEST_P(CpuAccess, AdditionsAreSoonWrittenByTheCpuAgain) {
     const ByteVector contents = Pattern(64 * 16, 1);

@@ -87,6 +87,7 @@ private:
             if (!IsToTiles()) std::swap(surfaces[0], surfaces[1]);
             pass.Draw(surfaces);
         }
+        if (!IsToTiles()) linear.buffer->lateWrites.copied = linear.memory.lastWriteFence;
         return pass.Finish();
     }
 

@@ -23,7 +23,8 @@ namespace {
 // Whether the GPU has still to write older contents, which would come over those that the CPU adds now. What it copies
 // of additions is in the way of the same bytes alone, so that the CPU soon writes again.
 [[gnu::noinline]] bool HasLateWrites(const Device& device, const Resource& buffer, const D3D10_DDI_BOX* part) {
-    constexpr uint32_t kWrittenByShaders = D3D10_DDI_BIND_STREAM_OUTPUT | D3D11_DDI_BIND_UNORDERED_ACCESS;
+    constexpr uint32_t kWrittenByShaders =
+        D3D10_DDI_BIND_RENDER_TARGET | D3D10_DDI_BIND_STREAM_OUTPUT | D3D11_DDI_BIND_UNORDERED_ACCESS;
     const LateWrites& late = buffer.lateWrites;
     if (IsPending(device, buffer.desc.Binds(kWrittenByShaders) ? buffer.main.lastWriteFence : late.copied)) return true;
     return IsPending(device, late.added) && (!part || (part->left < late.end && part->right > late.begin));

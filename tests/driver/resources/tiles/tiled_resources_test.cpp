@@ -262,6 +262,21 @@ TEST_P(TiledResources, WaitForOneAnother) {
     EXPECT_EQ(countBarriers(kResource, &unused, D3D10DDI_HT_SHADER, &used), 0u);
 }
 
+TEST_P(TiledResources, MeshesGetTheirTilesBeforeWhatIsAddedLater) {
+    const auto texture = device.Create(Texture{.width = 128, .height = 128, .bind = kSampled, .misc = kTiled});
+    const auto mesh = device.Create(Buffer{.size = kTile, .bind = kVertices});
+    ASSERT_EQ(Map(texture, CreatePool(1)), S_OK);
+    ByteVector contents = Pattern(kTile, 1);
+    const Start first{};
+    const Size one{.NumTiles = 1};
+    device.UpdateTiles(texture, &first, &one, contents.data(), 0);
+    device.CopyTiles(texture, &first, &one, mesh, 0, kTileCopyTiledToLinear);
+    const D3D10_DDI_BOX part{0, 0, 0, 4, 1, 1};
+    std::fill_n(contents.begin(), 4, 9);
+    device.Update(mesh, contents.data(), 0, 0, 0, &part, D3D11_1DDI_COPY_NO_OVERWRITE);
+    EXPECT_EQ(ReadMapped(device, mesh, {kTile}), contents);
+}
+
 TEST_P(TiledResources, RefuseWhatCannotBeMapped) {
     device.bearsAllErrors = true;
     const Texture kImpossible[] = {
