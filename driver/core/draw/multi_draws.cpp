@@ -18,6 +18,12 @@ uint32_t ReadCount(Device& device, const MultiDrawRequest& request) {
     return ReadForDraw(device, *count.memory, count.offset, ErrorSite::ExtensionUpdate);
 }
 
+// Its memory may be gone before it is.
+bool IsReleased(D3D10DDI_HRESOURCE hBuffer) {
+    const Resource* const buffer = ResourceFrom(hBuffer);
+    return buffer && buffer->IsReleased();
+}
+
 void DrawByGpu(Device& device, const MultiDrawRequest& request) {
     IndirectDraws draws{.arguments = RestOf(device, request.arguments, request.argumentsOffset),
                         .stride = request.stride,
@@ -51,6 +57,7 @@ uint32_t ReadForDraw(Device& device, GpuAllocation& memory, uint64_t offset, Err
 bool RunMultiDraw(Device& device) {
     if (device.draws.multiDraw.kind == MultiDrawKind::None) return false;
     const MultiDrawRequest request = std::exchange(device.draws.multiDraw, {});
+    if (IsReleased(request.arguments) || IsReleased(request.count)) return false;
     if (request.drawCount >= kLeastDrawsForGpu) {
         DrawByGpu(device, request);
         return true;

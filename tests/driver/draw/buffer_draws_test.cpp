@@ -225,7 +225,6 @@ TEST_P(MultiDraws, GoWithTheirBuffer) {
     const auto buffer = CreateBuffer(device, std::vector<UINT>{6, 1, 0, 0}, kVertices);
     Ask(buffer, {.count = 1, .stride = 16});
     device.Destroy(buffer);
-    device.Flush(0, 0);
     Trigger();
     EXPECT_THAT(Drawn(), ElementsAre(15));
 }
