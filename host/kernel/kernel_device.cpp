@@ -2,6 +2,7 @@
 
 #include "host/kernel/any_threads_work.h"
 #include "host/kernel/faults.h"
+#include "host/kernel/record_rules.h"
 #include "kernel_driver/adapter_fields.h"
 
 #include <algorithm>
@@ -32,15 +33,16 @@ private:
 
 // The way in, the same for all callbacks: whose device it is, failures that a test planned, one call at a time.
 struct KernelEntry {
-    static KernelDevice* Find(std::string_view callback, RuntimeHandle hDevice, const void* arguments) {
+    template <class Record>
+    static KernelDevice* Find(std::string_view callback, RuntimeHandle hDevice, const Record* arguments) {
         KernelDevice* device = KernelDevice::From(hDevice);
         if (!device) ReportFault(std::string(callback) + " got a handle that is no device");
         if (!arguments) ReportFault(std::string(callback) + " got no record");
-        return arguments ? device : nullptr;
+        return arguments && Succeeded(CheckRecord(*arguments)) ? device : nullptr;
     }
 
-    template <class Call>
-    static HRESULT Run(KernelCall name, RuntimeHandle hDevice, const void* arguments, Call call) {
+    template <class Record, class Call>
+    static HRESULT Run(KernelCall name, RuntimeHandle hDevice, const Record* arguments, Call call) {
         KernelDevice* device = Find(NameOf(name), hDevice, arguments);
         if (!device) return E_INVALIDARG;
         std::optional<KernelDevice::ContextCall> contextCall;
@@ -69,6 +71,8 @@ struct KernelEntry {
                                           const DXGIDDICB_PRESENT_MULTIPLANE_OVERLAY* arguments) {
         KernelDevice* device = Find("pfnPresentMultiplaneOverlayCb", hDevice, arguments);
         if (!device) return E_INVALIDARG;
+        if (arguments->AllocationInfoCount > std::size(arguments->AllocationInfo))
+            return RefuseArgument("more planes are presented than the record holds");
         host::Present present{{}, 0, arguments->pDXGIContext};
         for (const auto& plane : std::span(arguments->AllocationInfo).first(arguments->AllocationInfoCount))
             present.sources.push_back(plane.hAllocation);
@@ -80,10 +84,9 @@ struct KernelEntry {
         const std::scoped_lock lock(device.state_.mutex);
         if (device.scheduler_.IsRemoved()) return D3DDDIERR_DEVICEREMOVED;
         if (!device.scheduler_.HasContext(context)) return RefuseArgument("a present needs the device's context");
-        for (const D3DKMT_HANDLE source : present.sources) {
-            if (source != 0 && !device.memory_.Find(source))
-                return RefuseArgument("what is presented is no allocation");
-        }
+        const auto isKnown = [&](D3DKMT_HANDLE handle) { return handle == 0 || device.memory_.Find(handle); };
+        if (!std::ranges::all_of(present.sources, isKnown) || !isKnown(present.destination))
+            return RefuseArgument("what is presented, or where to, is no allocation");
         device.state_.NoteCall("pfnPresentCb");
         present.batchesBefore = device.scheduler_.LastBatch();
         device.presents_.push_back(std::move(present));
@@ -95,7 +98,9 @@ struct KernelEntry {
         return Run(KernelCall::SubmitCommand, hDevice, arguments, [&](KernelDevice& device) {
             const UINT count = std::min(arguments->NumPrimaries, kMaxWrittenPrimaries);
             for (const D3DKMT_HANDLE primary : std::span(arguments->WrittenPrimaries).first(count)) {
-                if (!device.memory_.Find(primary)) return RefuseArgument("a written primary is no allocation");
+                const auto allocation = device.memory_.Find(primary);
+                if (!allocation || !(allocation->flags & kAllocationPrimary))
+                    return RefuseArgument("a written primary is none");
             }
             return device.scheduler_.SubmitCommand(*arguments);
         });
@@ -124,6 +129,8 @@ struct KernelEntry {
     static HRESULT DDI_CALL Escape(RuntimeHandle hAdapter, D3DDDICB_ESCAPE* arguments) {
         return Run(KernelCall::Escape, arguments ? arguments->hDevice : nullptr, arguments, [&](KernelDevice& device) {
             if (hAdapter != device.kernel_.Handle()) return RefuseArgument("an escape needs the adapter's handle");
+            if (arguments->hContext && !device.scheduler_.HasContext(arguments->hContext))
+                return RefuseArgument("an escape is for a context that the device doesn't have");
             const std::span data(static_cast<std::byte*>(arguments->pPrivateDriverData),
                                  arguments->PrivateDriverDataSize);
             return device.state_.escapeHandler ? device.state_.escapeHandler(data) : AnswerEscape(data);

@@ -3,6 +3,7 @@
 #include "companions/surface_layout.h"
 #include "host/gpu/commands/print.h"
 #include "host/kernel/faults.h"
+#include "host/kernel/record_rules.h"
 
 #include <algorithm>
 #include <bit>
@@ -14,10 +15,6 @@ namespace host {
 namespace {
 
 constexpr uint64_t kLargestAllocation = uint64_t{1} << 30;
-
-constexpr UINT kKnownAllocationFlags = kAllocationPrimary | kAllocationStereo;
-constexpr UINT kDeallocateAssumeNotInUse = 0x1;
-constexpr UINT kOfferAllowsDecommit = 0x1;
 
 enum ResidencyStatus : UINT { kResidentInGpuMemory = 1, kNotResident = 3 };
 enum ReclaimResult : UINT { kKept = 0, kDiscarded = 1, kNotCommitted = 2 };
@@ -71,13 +68,11 @@ D3DKMT_HANDLE MemoryManager::Add(std::shared_ptr<Storage> storage, RuntimeHandle
 HRESULT MemoryManager::Allocate(D3DDDICB_ALLOCATE& arguments) {
     const RuntimeHandle name = arguments.hResource;
     const std::span infos(arguments.pAllocationInfo, arguments.NumAllocations);
-    if (infos.empty() || arguments.hKMResource)
-        return RefuseArgument("an allocation is for something else than memory");
+    if (infos.empty()) return RefuseArgument("an allocation is for something else than memory");
     if (resources_.contains(name)) return RefuseArgument("a resource gets all its memory at once, or a part is lost");
     bool isInternal = false;
     for (const D3DDDI_ALLOCATIONINFO& info : infos) {
-        if (info.hAllocation || info.Flags & ~kKnownAllocationFlags)
-            return RefuseArgument("an allocation has unknown flags, or a handle already");
+        if (Failed(CheckRecord(info))) return E_INVALIDARG;
         const auto layout = LayoutFrom(Bytes(info.pPrivateDriverData, info.PrivateDriverDataSize));
         if (!layout) return RefuseArgument("an allocation needs a surface layout as its private data");
         if (layout->AllocationSize() > kLargestAllocation) return D3DERR_OUTOFVIDEOMEMORY;
@@ -119,11 +114,10 @@ bool MemoryManager::MayGoByHandle(const Allocation& allocation) const {
 // Batches that were submitted before keep the memory, unless the driver vouches that none uses it.
 HRESULT MemoryManager::Deallocate2(const D3DDDICB_DEALLOCATE2& arguments) {
     const RuntimeHandle name = arguments.hResource;
-    if (arguments.Flags & ~kDeallocateAssumeNotInUse) return RefuseArgument("memory is given back with unknown flags");
     if (name ? arguments.NumAllocations || arguments.HandleList : !arguments.NumAllocations)
         return RefuseArgument("memory is given back by the name of its resource or by handles, not both or neither");
     if (name && !resources_.contains(name)) return RefuseArgument("no such resource to give back");
-    const uint64_t lastBatch = arguments.Flags & kDeallocateAssumeNotInUse ? 0 : scheduler_.LastBatch();
+    const uint64_t lastBatch = arguments.Flags & kAssumeNotInUse ? 0 : scheduler_.LastBatch();
     const std::vector<D3DKMT_HANDLE> handles =
         name ? AllocationsOf(name) : std::vector(arguments.HandleList, arguments.HandleList + arguments.NumAllocations);
     for (const D3DKMT_HANDLE handle : handles) {
@@ -221,9 +215,13 @@ HRESULT MemoryManager::Evict(D3DDDICB_EVICT& arguments) {
 }
 
 HRESULT MemoryManager::OfferAllocations(const D3DDDICB_OFFERALLOCATIONS& arguments) {
+    return arguments.Flags ? RefuseArgument("only newer offers have flags") : OfferAllocations2(arguments);
+}
+
+HRESULT MemoryManager::OfferAllocations2(const D3DDDICB_OFFERALLOCATIONS& arguments) {
     return ForEach(arguments.NumAllocations, arguments.HandleList, [&](Allocation& allocation, uint32_t) {
         allocation.offered = true;
-        allocation.mayDecommit = arguments.Flags & kOfferAllowsDecommit;
+        allocation.mayDecommit = arguments.Flags & kAllowDecommit;
         allocation.lastBatch = std::min(allocation.lastBatch, scheduler_.LastBatch());
     });
 }
@@ -287,8 +285,6 @@ HRESULT MemoryManager::MapGpuVirtualAddress(D3DDDI_MAPGPUVIRTUALADDRESS& argumen
 HRESULT MemoryManager::ReserveGpuVirtualAddress(D3DDDI_RESERVEGPUVIRTUALADDRESS& arguments) {
     if (arguments.Size == 0 || arguments.Size % TileRange::kTile)
         return RefuseArgument("only whole tiles of 64 KiB can be reserved");
-    if (arguments.hAdapter || arguments.Reserved0[0] || arguments.Reserved0[1] || arguments.Reserved1)
-        return RefuseArgument("addresses are reserved with words that have to be 0");
     if (arguments.Size > kLargestAllocation) return E_OUTOFMEMORY;
     const auto range = std::make_shared<TileRange>(arguments.Size);
     const auto address = addresses_.Map(range, {.address = arguments.BaseAddress,

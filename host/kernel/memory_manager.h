@@ -52,7 +52,7 @@ public:
     HRESULT MakeResident(D3DDDI_MAKERESIDENT& arguments);
     HRESULT Evict(D3DDDICB_EVICT& arguments);
     HRESULT OfferAllocations(const D3DDDICB_OFFERALLOCATIONS& arguments);
-    HRESULT OfferAllocations2(const D3DDDICB_OFFERALLOCATIONS& arguments) { return OfferAllocations(arguments); }
+    HRESULT OfferAllocations2(const D3DDDICB_OFFERALLOCATIONS& arguments);
     HRESULT ReclaimAllocations(D3DDDICB_RECLAIMALLOCATIONS& arguments);
     HRESULT ReclaimAllocations2(D3DDDICB_RECLAIMALLOCATIONS2& arguments) { return Reclaim(arguments, false); }
     HRESULT ReclaimAllocations3(D3DDDICB_RECLAIMALLOCATIONS2& arguments) { return Reclaim(arguments, true); }

@@ -13,12 +13,6 @@ namespace {
 constexpr uint64_t kFenceAddresses = 0x7F00'0000'0000;
 constexpr uint64_t kRemoved = UINT64_MAX;  // what every fence of a removed device shows
 
-template <class Record>
-bool IsZeroFrom(const Record& record, size_t offset) {
-    const auto bytes = std::as_bytes(std::span(&record, 1)).subspan(offset);
-    return std::ranges::count(bytes, std::byte{}) == static_cast<ptrdiff_t>(bytes.size());
-}
-
 }  // namespace
 
 // --- fences --------------------------------------------------------------------------------------------------------
@@ -71,7 +65,6 @@ HRESULT Scheduler::DestroySynchronizationObject(const D3DDDICB_DESTROYSYNCHRONIZ
 }
 
 HRESULT Scheduler::WaitForSynchronizationObjectFromCpu(const D3DDDICB_WAITFORSYNCHRONIZATIONOBJECTFROMCPU& arguments) {
-    if (arguments.hAsyncEvent) return RefuseArgument("the host signals no events for fences");
     const auto all = FenceValues(arguments.ObjectCount, arguments.ObjectHandleArray, arguments.FenceValueArray);
     if (!all) return E_INVALIDARG;
     for (const FenceValue& wanted : *all) {
@@ -165,8 +158,6 @@ HRESULT Scheduler::SignalSynchronizationObjectFromGpu(const D3DDDICB_SYNCHRONIZA
 
 HRESULT Scheduler::SubmitCommand(const D3DDDICB_SUBMITCOMMAND& arguments) {
     if (arguments.BroadcastContextCount != 1) return RefuseArgument("a batch goes to exactly one context");
-    if (!IsZeroFrom(arguments, offsetof(D3DDDICB_SUBMITCOMMAND, ForProfilers)) || arguments.Flags)
-        return RefuseArgument("a batch comes with unknown flags, or with words that have to be 0");
     if (!arguments.pPrivateDriverData || arguments.PrivateDriverDataSize != sizeof(SubmitData))
         return RefuseArgument("a batch needs " + std::to_string(sizeof(SubmitData)) + " bytes of private data");
     if (arguments.CommandLength == 0) return RefuseArgument("an empty batch was submitted");

@@ -61,11 +61,12 @@ void WaitForMapping(Device& device, GpuAllocation& allocation) {
         allocation.pagingFence = 0;
 }
 
-// The kernel driver takes only so many of a batch. It ends with the next request for room, while those of one more draw
-// still fit.
+// The kernel driver takes only so many of a batch, and only what it has allocated as such. The batch ends with the next
+// request for room, while those of one more draw still fit.
 void NotePrimary(CommandBuffer& commands, const GpuAllocation& allocation) {
     constexpr uint32_t kMostOfADraw = 8;
     constexpr uint32_t kEnough = kMaxWrittenPrimaries - kMostOfADraw;
+    if (!allocation.layout->request.flags.Has(LayoutFlag::Primary)) return;
     if (commands.writtenPrimaryCount == kMaxWrittenPrimaries) return;
     commands.writtenPrimaries[commands.writtenPrimaryCount++] = allocation.hAllocation;
     if (commands.writtenPrimaryCount > kEnough) commands.ReferToNoMore();

@@ -39,7 +39,7 @@ struct AllocationState {
     MemoryUsage usage{};
     bool isResident = false;
     bool isInWriteCaches = false;    // written by the batch of `lastWriteFence`, and not flushed since (FlushWrites)
-    bool isPrimary = false;          // batches that write it name it to the kernel driver
+    bool isPrimary = false;          // or treated as one by the runtime
     bool hasControlBit = false;      // protected or compressed: commands say so in their memory control
     bool flipsWithoutWait = false;   // as the kernel driver was told last
     bool belongsToResource = false;  // of the runtime, so it never serves another one

@@ -6,6 +6,7 @@
 #include "driver/core/resources/resource.h"
 #include "kernel_driver/adapter_fields.h"
 #include "tests/core/core_test.h"
+#include "tests/resource_flags.h"
 
 #include <array>
 #include <chrono>
@@ -147,16 +148,17 @@ TEST_F(SUITE(GpuMemory), IsNotReusedWhileTheGpuMayUseIt) {
     EXPECT_EQ(device.kernel.Held(), before) << "nothing was allocated or locked";
 }
 
-TEST_F(SUITE(GpuMemory), IsNamedWhenItIsShownAndABatchWritesIt) {
+// What is only treated as a primary is none for the kernel driver.
+TEST_F(SUITE(GpuMemory), IsNamedWhenItIsPrimaryAndABatchWritesIt) {
     adapter.kernel.KeepSubmissions();
-    std::vector<GpuAllocation> shown(20);
     std::vector<D3DKMT_HANDLE> handles, named;
-    for (GpuAllocation& one : shown) {
-        one = Allocate(4096);
-        one.isPrimary = true;
-        handles.push_back(one.hAllocation);
+    for (uint32_t i = 0; i < 20; ++i) {
+        host::Texture kind{.bind = kTarget | kShown, .misc = kResourceMiscTreatedAsPrimary};
+        if (i > 0) kind.primary = DXGI_DDI_PRIMARY_DESC{};
+        GpuAllocation& memory = ResourceFrom(device.Create(kind))->main;
+        if (i > 0) handles.push_back(memory.hAllocation);
         EXPECT_EQ(EnsureSpace(core, {}), S_OK);
-        WriteByGpu(one, 1);
+        WriteByGpu(memory, 1);
     }
     device.Finish();
     for (const host::Submission& batch : adapter.kernel.TakeSubmissions())

@@ -326,27 +326,24 @@ TEST_P(SharedResources, OutliveTheDeviceThatClearedThem) {
     EXPECT_THAT(ReadPicture(device, opened, kind), testing::Each(kRedTexel));
 }
 
-// A buffer of a swap chain is given back by its name, which may have stayed with another one's memory.
+// A buffer of a swap chain is given back by its name, which may have stayed with the memory of another one that still has
+// to be read.
 TEST_P(SharedResources, ChangePlacesWithOrWithoutTheirNames) {
-    constexpr std::pair<Color, uint32_t> kColors[] = {{kRed, kRedTexel}, {kGreen, kGreenTexel}, {{0, 0, 0, 0}, 0}};
     const Texture kind{.width = 16, .height = 16, .bind = kTarget | kShown, .misc = D3D10_DDI_RESOURCE_MISC_SHARED};
     const Texture plain{.width = 16, .height = 16, .bind = kTarget};
     for (const bool namesStay : {false, true}) {
         host::Adapter own(host::DefaultAdapterInfo(GetParam()));
         if (namesStay) own.kernel.KeepNamesInPlace();
         host::Device application(own);
-        std::vector<D3D10DDI_HRESOURCE> buffers, copies;
-        for (size_t i = 0; i < std::size(kColors); ++i) buffers.push_back(application.Create(kind));
+        const std::array buffers = {application.Create(kind), application.Create(kind)};
         EXPECT_EQ(application.Rotate(buffers), S_OK);
-        for (size_t i = 0; i < buffers.size(); ++i) {
-            const auto view = application.Create(host::RenderTargetView{buffers[i]});
-            application.ClearRenderTargetView(view, kColors[i].first.data());
-            application.ResourceCopy(copies.emplace_back(application.Create(plain)), buffers[i]);
-            application.Destroy(view);
-        }
+        const auto view = application.Create(host::RenderTargetView{buffers[1]});
+        const auto copy = application.Create(plain);
+        application.ClearRenderTargetView(view, kRed.data());
+        application.ResourceCopy(copy, buffers[1]);
+        application.Destroy(view);
         for (const auto buffer : buffers) application.Destroy(buffer);
-        for (size_t i = 0; i < copies.size(); ++i)
-            EXPECT_THAT(ReadPicture(application, copies[i], plain), testing::Each(kColors[i].second));
+        EXPECT_THAT(ReadPicture(application, copy, plain), testing::Each(kRedTexel));
     }
 }
 

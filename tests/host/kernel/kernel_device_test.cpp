@@ -256,6 +256,32 @@ TEST_F(KernelDevice, ShowsWhatIsPresentedAfterTheBatchesBefore) {
     Deallocate(shown);
 }
 
+TEST_F(KernelDevice, RefusesWhatNoRecordMayHold) {
+    const Buffer buffer = Allocate();
+    const auto refuses = [](const char* why, auto call) {
+        const host::ExpectFaults faults;
+        EXPECT_EQ(call(), E_INVALIDARG);
+        EXPECT_THAT(faults.texts, ElementsAre(HasSubstr(why)));
+    };
+    refuses("Flags", [&] {
+        D3DDDI_MAKERESIDENT resident{
+            .hPagingQueue = pagingQueue, .NumAllocations = 1, .AllocationList = &buffer.handle, .Flags = 4};
+        return callbacks.pfnMakeResidentCb(device->Handle(), &resident);
+    });
+    refuses("Reserved", [&] {
+        const UINT64 value = 1;
+        auto point = Point(fence, value);
+        point.Reserved[59] = std::byte{1};
+        return callbacks.pfnSignalSynchronizationObjectFromGpuCb(device->Handle(), &point);
+    });
+    refuses("written primary", [&] {
+        D3DDDICB_SUBMITCOMMAND submit{.NumPrimaries = 1};
+        submit.WrittenPrimaries[0] = buffer.handle;
+        return callbacks.pfnSubmitCommandCb(device->Handle(), &submit);
+    });
+    Deallocate(buffer);
+}
+
 TEST_F(KernelDevice, SaysWhatTheDriverLeftBehind) {
     Allocate();
     const host::ExpectFaults faults;
