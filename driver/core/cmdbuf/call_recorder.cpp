@@ -21,7 +21,7 @@ bool CallRecorder::BeginGroup() {
     if (mode_ == Mode::Replaying || groupCount_ == kMostGroups || kCapacity - used_ <= kRoomForGroup) return false;
     if (!memory_) memory_ = std::make_unique_for_overwrite<std::byte[]>(kCapacity);
     groups_[groupCount_++] = {};
-    mode_ = Mode::Recording;
+    Enter(Mode::Recording);
     return true;
 }
 
@@ -38,10 +38,10 @@ void CallRecorder::Append(Call& call) {
 }
 
 void CallRecorder::Replay(Device& device) {
-    mode_ = Mode::Replaying;
+    Enter(Mode::Replaying);
     statePlace_ = {};
     for (uint32_t group = 0; group < groupCount_ && !device.removed; ++group) RunGroup(device, group);
-    mode_ = Mode::Idle;
+    Enter(Mode::Idle);
     device.bindings.computeUavs.bound = 0;
     groupCount_ = 0;
     used_ = 0;

@@ -121,6 +121,8 @@ private:
     }
 
     static constexpr size_t AlignedSize(size_t bytes) { return (bytes + 7) & ~size_t{7}; }
+    // Release: whoever finds it idle sees what the calls have done.
+    void Enter(Mode mode) { mode_.store(mode, std::memory_order_release); }
     std::byte* Take(size_t bytes);
     void Append(Call& call);
     void RunGroup(Device& device, uint32_t group);

@@ -6,16 +6,20 @@ namespace CORE {
 namespace {
 
 // Depth may be cleared by one call and stencil by another.
-AnyClear Joined(const AnyClear& earlier, AnyClear later) {
-    const auto* const before = std::get_if<DepthStencilClear>(&earlier);
-    auto* const after = std::get_if<DepthStencilClear>(&later);
-    if (!before || !after) return later;
-    const DepthStencilValue old = before->value, given = after->value;
-    after->value = {.clearsDepth = old.clearsDepth || given.clearsDepth,
-                    .clearsStencil = old.clearsStencil || given.clearsStencil,
-                    .depth = given.clearsDepth ? given.depth : old.depth,
-                    .stencil = given.clearsStencil ? given.stencil : old.stencil};
-    return later;
+DepthStencilValue Joined(const DepthStencilValue& earlier, const DepthStencilValue& later) {
+    return {.clearsDepth = earlier.clearsDepth || later.clearsDepth,
+            .clearsStencil = earlier.clearsStencil || later.clearsStencil,
+            .depth = later.clearsDepth ? later.depth : earlier.depth,
+            .stencil = later.clearsStencil ? later.stencil : earlier.stencil};
+}
+
+void Replace(AnyClear& waiting, const AnyClear& clear) {
+    auto* const before = std::get_if<DepthStencilClear>(&waiting);
+    const auto* const after = std::get_if<DepthStencilClear>(&clear);
+    if (before && after)
+        *before = {after->view, Joined(before->value, after->value)};
+    else
+        waiting = clear;
 }
 
 }  // namespace
@@ -26,7 +30,7 @@ bool CanWait(const Device& device, const View& view, const Resource& resource) {
 }
 
 HRESULT LetWait(Device& device, Resource& resource, const AnyClear& clear) {
-    resource.waitingClear->clear.ChangeForGood([&](AnyClear& waiting) { waiting = Joined(waiting, clear); });
+    resource.waitingClear->clear.ChangeForGood([&](AnyClear& waiting) { Replace(waiting, clear); });
     device.marks.stateDirty |= MaskOf(StateGroup::Outputs) | resource.boundMask;
     return S_OK;
 }

@@ -261,13 +261,11 @@ void DDI_CALL ResourceUpdateSubresourceUP(D3D10DDI_HDEVICE hDevice, D3D10DDI_HRE
         if (!isWrittenAgain && resource->mappedSubresources == 0) UnlockAllocation(device, resource->main);
         return NoteNewContents(device, *resource);
     }
-    const Update update{*resource,
-                        dstSubresource,
-                        PartInside(pDstBox ? *pDstBox : BoxOf(desc, dstSubresource), desc, dstSubresource),
-                        static_cast<const std::byte*>(pSysMem),
-                        rowPitch,
-                        depthPitch};
-    if (IsEmpty(update.box)) return;
+    D3D10_DDI_BOX box = pDstBox ? *pDstBox : BoxOf(desc, dstSubresource);
+    if (!IsInside(box, desc, dstSubresource)) [[unlikely]]
+        box = PartInside(box, desc, dstSubresource);
+    if (IsEmpty(box)) return;
+    const Update update{*resource, dstSubresource, box, static_cast<const std::byte*>(pSysMem), rowPitch, depthPitch};
     const bool isReplaced = copyFlags == D3D11_1DDI_COPY_DISCARD && !device.predicationEnabled;  // else it may stay
     HRESULT hr = pSysMem ? S_OK : kErrNullArgument;
     if (pSysMem) {

@@ -114,20 +114,39 @@ D3D10_DDI_BOX BoxOf(const ResourceDesc& desc, uint32_t subresource) {
     return {0, 0, 0, size(desc.mip0.TexelWidth), size(desc.mip0.TexelHeight), size(desc.mip0.TexelDepth)};
 }
 
+namespace {
+
+// With the blocks of a compressed format that stand out over the edges of a mip.
+D3D10_DDI_BOX BlocksOf(const ResourceDesc& desc, uint32_t subresource) {
+    const FormatInfo& format = desc.Format();
+    D3D10_DDI_BOX all = BoxOf(desc, subresource);
+    all.right = RoundUp<INT>(all.right, format.blockWidth);
+    all.bottom = RoundUp<INT>(all.bottom, format.blockHeight);
+    return all;
+}
+
+bool BeginsInside(const D3D10_DDI_BOX& box, const ResourceDesc& desc, uint32_t subresource) {
+    return subresource < desc.SubresourceCount() && box.left >= 0 && box.top >= 0 && box.front >= 0;
+}
+
+}  // namespace
+
 bool IsInside(const D3D10_DDI_BOX& box, const ResourceDesc& desc, uint32_t subresource) {
-    const D3D10_DDI_BOX part = PartInside(box, desc, subresource);
-    return !IsEmpty(part) && part.right == box.right && part.bottom == box.bottom && part.back == box.back;
+    if (!BeginsInside(box, desc, subresource)) return false;
+    const D3D10_DDI_BOX all = BlocksOf(desc, subresource);
+    return box.right <= all.right && box.bottom <= all.bottom && box.back <= all.back;
 }
 
 D3D10_DDI_BOX PartInside(const D3D10_DDI_BOX& box, const ResourceDesc& desc, uint32_t subresource) {
-    if (subresource >= desc.SubresourceCount() || box.left < 0 || box.top < 0 || box.front < 0) return {};
-    const FormatInfo& format = desc.Format();
-    const D3D10_DDI_BOX all = BoxOf(desc, subresource);
-    const INT bottom = std::min(box.bottom, RoundUp<INT>(all.bottom, format.blockHeight));
-    if (format.planeCount > 1 && bottom != box.bottom) return {};
-    return {box.left,  box.top,
-            box.front, std::min(box.right, RoundUp<INT>(all.right, format.blockWidth)),
-            bottom,    std::min(box.back, all.back)};
+    if (!BeginsInside(box, desc, subresource)) return {};
+    const D3D10_DDI_BOX all = BlocksOf(desc, subresource);
+    if (desc.Format().planeCount > 1 && box.bottom > all.bottom) return {};
+    return {box.left,
+            box.top,
+            box.front,
+            std::min(box.right, all.right),
+            std::min(box.bottom, all.bottom),
+            std::min(box.back, all.back)};
 }
 
 uint32_t RowBytesOf(const FormatInfo& format, const D3D10_DDI_BOX& box) {
