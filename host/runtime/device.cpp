@@ -109,7 +109,7 @@ Device::Device(Adapter& adapter, const DeviceOptions& options)
                                          adapter.Handle(), &size),
                               options.misalignment);
       }()) {
-    tables = {{memory_.Address()}, functions_.get(), dxgiFunctions_.get()};
+    tables = {.hDevice = {memory_.Address()}, .functions = functions_.get(), .dxgiFunctions = dxgiFunctions_.get()};
     D3D11DDIARG_CREATEDEVICE create{.hRTDevice = kernel.Handle(),
                                     .Interface = interface,
                                     .Version = BuildOf(adapter, interface) << 16,
@@ -123,6 +123,7 @@ Device::Device(Adapter& adapter, const DeviceOptions& options)
                                     .ppfnRetrieveSubObject = &retrieveSubObject};
     const HRESULT hr = CallDriver("pfnCreateDevice", adapter.Functions().pfnCreateDevice, adapter.Handle(), &create);
     if (Failed(hr)) throw Refused("pfnCreateDevice", hr, std::exchange(errors_, {}));
+    tables.ofAnyThread = *tables.functions;
     kernel.catchUp = [this] { CatchUp(); };
     BindDefaultState();
 }

@@ -1,5 +1,5 @@
 // Every device function and DXGI function under its name and without the device handle: device.Draw(3, 0). Calls go
-// through the live tables, since the driver changes their entries while it works.
+// through the live tables, since the driver changes their entries while it works, but for those of any thread.
 #pragma once
 
 #include "ddi/device_functions.h"
@@ -18,10 +18,17 @@ namespace host {
 // The device's tables: the runtime's memory, and the driver's to write.
 struct LiveTables {
     D3D10DDI_HDEVICE hDevice;
+    D3D11DDI_DEVICEFUNCS ofAnyThread{};  // as they were when the device was made: nobody looks for changes
     D3D11DDI_DEVICEFUNCS* functions = nullptr;
     DXGI_DDI_BASE_FUNCTIONS* dxgiFunctions = nullptr;
     uint64_t calls = 0;  // that bind something
 };
+
+// Whether any number of threads make such calls, beside the one that draws.
+constexpr bool IsForAnyThread(std::string_view name) {
+    constexpr std::string_view kBeginnings[] = {"pfnCreate", "pfnOpen", "pfnDestroy", "pfnCalcPrivate", "pfnCheck"};
+    return std::ranges::any_of(kBeginnings, [&](std::string_view beginning) { return name.starts_with(beginning); });
+}
 
 template <uint32_t slot, class Function>
 class DeviceCall;
@@ -54,7 +61,9 @@ public:
 private:
     Result Send(Arguments... arguments) const {
         using Function = Result(DDI_CALL*)(D3D10DDI_HDEVICE, Arguments...);
-        const auto function = reinterpret_cast<const Function*>(tables_.functions)[slot];
+        constexpr bool isFixed = IsForAnyThread(kDeviceFunctions[slot].name);
+        const D3D11DDI_DEVICEFUNCS& table = isFixed ? tables_.ofAnyThread : *tables_.functions;
+        const auto function = reinterpret_cast<const Function*>(&table)[slot];
         if (function) return CallDriver(kDeviceFunctions[slot].name, function, tables_.hDevice, arguments...);
         ReportFault("the driver has no " + std::string(kDeviceFunctions[slot].name) + " (slot " + std::to_string(slot) +
                     " is null)");

@@ -206,6 +206,13 @@ TEST_F(HostDevice, OpensTheMemoryOfAnother) {
     EXPECT_THAT(other.Contents(opened), ElementsAre(value));
 }
 
+TEST_F(HostDevice, CreatesAndDestroysByTheFunctionsThatItGotFirst) {
+    functions->pfnCreateQuery = nullptr;
+    functions->pfnDestroyQuery = nullptr;
+    device->Destroy(device->Create(D3D10DDIARG_CREATEQUERY{}));
+    EXPECT_EQ(queries.size(), 1);
+}
+
 TEST_F(HostDevice, KeepsTheContextFromWhoeverCreatesObjects) {
     static RuntimeHandle hRTAdapter;
     hRTAdapter = adapter.kernel.Handle();
