@@ -1,5 +1,5 @@
-// What a driver can't do while it creates an object: use its context. Any number of threads may do that at once, and the
-// context belongs to the one that draws.
+// What a driver can't do while it creates or destroys an object: use its context. Any number of threads may do that at
+// once, and the context belongs to the one that draws.
 #pragma once
 
 #include <utility>

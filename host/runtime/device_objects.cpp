@@ -72,6 +72,7 @@ void Device::DestroyObject(void* address) {
         object = std::move(*found);
         objects_.erase(found);
     }
+    const AnyThreadsWork work(object->IsPrimary());
     object->destroy();
     kernel.NoteDestroyed(object->name);
 }
