@@ -6,7 +6,6 @@
 #include "tests/driver/adapter_kinds.h"
 #include "tests/driver/heap_failures.h"
 #include "tests/driver/layers/recorded_state.h"
-#include "tests/driver/releasing_threads.h"
 #include "tests/random_seed.h"
 #include "tests/resource_contents.h"
 
@@ -183,7 +182,7 @@ public:
     }
 
     void Release(const Loaded& loaded) {
-        if (!lanes_[0].thread.joinable() || !AnyThreadReleases()) return loaded.Release(device_);
+        if (!lanes_[0].thread.joinable()) return loaded.Release(device_);
         {
             const std::scoped_lock lock(mutex_);
             unwanted_.push_back(loaded);

@@ -1,11 +1,10 @@
-// One thread draws with objects of every kind, which two others make for it. They are released as soon as they were
-// drawn with, and some before. What is shown stays the same. FRAMES in the environment says how many pictures are drawn
+// One thread draws with objects of every kind, which two others make for it and release as soon as they were drawn with,
+// and some before. What is shown stays the same. FRAMES in the environment says how many pictures are drawn
 // on each kind of adapter.
 #include "host/runtime/swap_chain.h"
 #include "tests/drawing.h"
 #include "tests/driver/adapter_kinds.h"
 #include "tests/driver/draw/pictures/drawing_test.h"
-#include "tests/driver/releasing_threads.h"
 #include "tests/resource_contents.h"
 
 #include <algorithm>
@@ -273,7 +272,7 @@ private:
 class Helpers {
 public:
     Helpers(host::Device& device, D3D10DDI_HRESOURCE backBuffer, uint32_t seed)
-        : device_(device), backBuffer_(backBuffer), random_(seed) {
+        : device_(device), backBuffer_(backBuffer) {
         for (std::thread& thread : threads_) thread = std::thread([this, seed = seed++] { Work(seed); });
     }
     ~Helpers() {
@@ -293,7 +292,6 @@ public:
         return Take(ready_);
     }
     void Release(std::unique_ptr<Scene> scene) {
-        if (!AnyThreadReleases()) return scene->Release(random_);
         {
             const std::scoped_lock lock(mutex_);
             drawn_.push_back(std::move(scene));
@@ -320,7 +318,7 @@ private:
             std::unique_ptr<Scene> scene = drawn_.empty() ? nullptr : Take(drawn_);
             const uint32_t number = next_++;
             lock.unlock();
-            const bool isReleased = scene || (random() % 4 == 0 && AnyThreadReleases());
+            const bool isReleased = scene || random() % 4 == 0;
             if (!scene) scene = std::make_unique<Scene>(device_, backBuffer_, number);
             if (isReleased) scene->Release(random);
             lock.lock();
@@ -331,7 +329,6 @@ private:
 
     host::Device& device_;
     const D3D10DDI_HRESOURCE backBuffer_;
-    std::mt19937 random_;  // of the thread that draws
     std::mutex mutex_;
     std::condition_variable changed_;
     Scenes ready_, drawn_;
