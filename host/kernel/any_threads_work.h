@@ -6,10 +6,10 @@
 
 namespace host {
 
-// Around such a call. Primaries belong to the thread that draws.
+// Around such a call, unless it is one that only the thread that draws makes, as for primaries.
 class AnyThreadsWork {
 public:
-    explicit AnyThreadsWork(bool isPrimary) : outer_(std::exchange(isGoingOn_, !isPrimary)) {}
+    explicit AnyThreadsWork(bool isDrawersWork) : outer_(std::exchange(isGoingOn_, !isDrawersWork)) {}
     ~AnyThreadsWork() { isGoingOn_ = outer_; }
     AnyThreadsWork(const AnyThreadsWork&) = delete;
 

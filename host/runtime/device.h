@@ -85,7 +85,14 @@ public:
         Release(handle);
     }
 
-    // The same when the driver next lets the runtime do what it has put off.
+    // For what ends within the call, as primaries do: resources in the application's own memory. The thread that draws
+    // destroys these.
+    void DestroyAtOnce(D3D10DDI_HRESOURCE resource) {
+        Unbind(resource);
+        DestroyObject(resource.pDrvPrivate, true);
+    }
+
+    // The same as Destroy when the driver next lets the runtime do what it has put off.
     template <IsHandle Handle>
     void DestroyLater(Handle handle) {
         const std::scoped_lock lock(mutex_);
@@ -148,7 +155,7 @@ private:
 
     template <class Handle, class Size, class Creator, class Destroyer>
     Handle CreateObject(Size size, Creator create, Destroyer destroy, std::optional<ResourceRecord> resource = {});
-    void DestroyObject(void* address);
+    void DestroyObject(void* address, bool endsAtOnce = false);
     void DestroyWhatWaits();
     void UnbindObject(const void* object);
     template <uint32_t slot>

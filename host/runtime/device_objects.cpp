@@ -61,7 +61,7 @@ RuntimeHandle Device::NameOf(const void* address) {
     return object ? object->name : nullptr;
 }
 
-void Device::DestroyObject(void* address) {
+void Device::DestroyObject(void* address, bool endsAtOnce) {
     if (!address) return;
     std::unique_ptr<Object> object;
     {
@@ -72,7 +72,7 @@ void Device::DestroyObject(void* address) {
         object = std::move(*found);
         objects_.erase(found);
     }
-    const AnyThreadsWork work(object->IsPrimary());
+    const AnyThreadsWork work(endsAtOnce || object->IsPrimary());
     object->destroy();
     kernel.NoteDestroyed(object->name);
 }

@@ -143,7 +143,7 @@ TEST_F(SUITE(Requested), BuffersLieInTheApplicationsMemory) {
 
         // The application may free the memory at once.
         device.ResourceCopy(buffer, source);
-        device.Destroy(buffer);
+        device.DestroyAtOnce(buffer);
         memory.reset(static_cast<uint32_t*>(std::aligned_alloc(kPage, kPages)));
     }
 
