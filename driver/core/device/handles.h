@@ -19,8 +19,9 @@ inline constexpr SIZE_T kPrivateObjectSize = 20;
 // (made_objects.h).
 struct DeviceObject {
     DeviceObject() = default;
-    DeviceObject(const DeviceObject&) {}  // a copy is an object of its own
-    DeviceObject& operator=(const DeviceObject&) { return *this; }
+    // A copy is an object of its own.
+    DeviceObject(const DeviceObject&) {}
+    DeviceObject& operator=(const DeviceObject&) { return *this; }  // NOLINT(bugprone-unhandled-self-assignment)
 
     DeviceObject* const self = this;
 
