@@ -14,8 +14,8 @@
 // - Where a layer still needs the object, it puts what it knows of it on a list of its own (ReleasedObjects), with the
 //   lasting handle, and has the next layer destroy that handle when the drawing thread is through with it: in a present,
 //   in pfnFlush, and for all that are left before it destroys the device.
-// - Primaries are destroyed by the thread that draws, and their memory is given back within the call. So what was
-//   released before them ends first, in all layers.
+// - Primaries, and resources in the application's own memory, are destroyed by the thread that draws, and their memory is
+//   given back within the call. So what was released before them ends first, in all layers.
 #pragma once
 
 #include <atomic>

@@ -133,7 +133,8 @@ HRESULT MemoryManager::Deallocate2(const D3DDDICB_DEALLOCATE2& arguments) {
     for (const D3DKMT_HANDLE handle : handles) {
         const auto gone = allocations_.extract(handle);
         if (!gone) return RefuseArgument("memory is given back twice: " + Hex(handle));
-        if (AllocationsOf(gone.mapped()->name).empty()) resources_.erase(gone.mapped()->name);
+        const RuntimeHandle owner = gone.mapped()->name;
+        if (owner && AllocationsOf(owner).empty()) resources_.erase(owner);
     }
     if (scheduler_.IsIdle()) addresses_.StartBatch(scheduler_.LastBatch() + 1);
     return S_OK;
