@@ -76,10 +76,11 @@ void ReleaseObject(D3D10DDI_HDEVICE hDevice, void* privateMemory, DeviceObject::
     ends.released.Add(object);
 }
 
-void EndReleasedObjects(Device& device, EndsOf which) {
+namespace {
+
+[[gnu::noinline]] void EndThose(Device& device, EndsOf which) {
     constexpr uint32_t kLeastAtOnce = 64, kFramesForMost = 4;
     ObjectEnds& ends = device.ends;
-    if (ends.heldPages.load(std::memory_order_relaxed) == 0) return;
     const std::scoped_lock lock(ends.turn);
     TakeReleased(ends);
     if (ends.count == 0) return;
@@ -94,6 +95,13 @@ void EndReleasedObjects(Device& device, EndsOf which) {
             Append(ends, object);
     }
     ends.lookAt = 2 * ObjectEnds::kMostPages;
+}
+
+}  // namespace
+
+// Mostly there are none.
+void EndReleasedObjects(Device& device, EndsOf which) {
+    if (device.ends.heldPages.load(std::memory_order_relaxed) != 0) EndThose(device, which);
 }
 
 // Calls that name what is on the list were made before it came there. So once none is queued or recorded, none will be.

@@ -117,7 +117,7 @@ D3D10_DDI_BOX BoxOf(const ResourceDesc& desc, uint32_t subresource) {
 namespace {
 
 // With the blocks of a compressed format that stand out over the edges of a mip.
-D3D10_DDI_BOX BlocksOf(const ResourceDesc& desc, uint32_t subresource) {
+[[gnu::always_inline]] inline D3D10_DDI_BOX BlocksOf(const ResourceDesc& desc, uint32_t subresource) {
     const FormatInfo& format = desc.Format();
     D3D10_DDI_BOX all = BoxOf(desc, subresource);
     all.right = RoundUp<INT>(all.right, format.blockWidth);
